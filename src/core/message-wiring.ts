@@ -1,33 +1,20 @@
 import { flushDiagLog, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { boostPeerDb } from '@/state/db/db-boost';
-import {
-  kvGet,
-  kvKeysWithPrefix,
-  kvRemove,
-  kvRemoveMany,
-  kvSet,
-  messageSecrets,
-} from '@/state/persist';
+import { kvGet, kvKeysWithPrefix, kvRemove, kvRemoveMany, kvSet } from '@/state/persist-kv';
+import { messageSecrets } from '@/state/persist-secrets';
 import { configureMessageDeps } from './message-deps';
 
-/**
- * Connects the message services to the phone's storage. `persist` and this file import each other,
- * so every port looks up its function when it is called. Services are loaded with the first call.
- */
+// Connects the message services to the phone's storage. Services are loaded with the first call.
 configureMessageDeps({
   kv: {
-    get: (key) => kvGet(key),
-    set: (key, value) => kvSet(key, value),
-    remove: (key) => kvRemove(key),
-    keysWithPrefix: (prefix) => kvKeysWithPrefix(prefix),
-    removeMany: (keys) => kvRemoveMany(keys),
+    get: kvGet,
+    set: kvSet,
+    remove: kvRemove,
+    keysWithPrefix: kvKeysWithPrefix,
+    removeMany: kvRemoveMany,
   },
-  secure: {
-    get: (key) => messageSecrets.get(key),
-    set: (key, text) => messageSecrets.set(key, text),
-    remove: (key) => messageSecrets.remove(key),
-  },
+  secure: messageSecrets,
   relays: {
     restUrls: async () => (await import('@/services/store/relay-directory')).getRelayRestUrls(),
   },
@@ -51,9 +38,9 @@ configureMessageDeps({
     open: async (did) =>
       (await import('@/services/relay/inbound/journal/open-journal')).openJournal(did),
   },
-  boostPeer: (peer, durationMs) => boostPeerDb(peer, durationMs),
-  diag: (stage, level, message, options) => pushLog(stage, level, message, options),
-  diagFlush: () => flushDiagLog(),
+  boostPeer: boostPeerDb,
+  diag: pushLog,
+  diagFlush: flushDiagLog,
   keyDiagnostic(event, keys) {
     import('@/services/e2ee/key-diagnostics')
       .then((module) => module.keyDiagnostic(event, keys))

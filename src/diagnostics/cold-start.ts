@@ -1,6 +1,6 @@
 import { BOOT_T, getBootSteps } from '@/boot/boot-clock';
 import { netMsNow } from '@/services/http/net-time';
-import { kvGet, kvSet } from '@/state/persist';
+import { kvGet, kvSet } from '@/state/persist-kv';
 import { createColdStartDiagnostics } from './create-cold-start';
 import { pushLog } from './push-diag-log';
 import { getLastSyncTiming } from './sync-timing';
@@ -10,10 +10,9 @@ export { COLD_START_KEY } from './create-cold-start';
 
 export const { markColdStart, markHydrateSub, markHydrateOffset, timedHydrate, readColdStart } =
   createColdStartDiagnostics({
-    // `persist` is part of an import cycle, so its functions can only be looked up when called.
-    kvGet: (key) => kvGet(key),
-    kvSet: (key, value) => kvSet(key, value),
-    lastSyncTiming: () => getLastSyncTiming(),
+    kvGet,
+    kvSet,
+    lastSyncTiming: getLastSyncTiming,
     netMs: netMsNow,
     bootT: BOOT_T,
     bootSteps: getBootSteps,

@@ -44,8 +44,7 @@ export {
 } from '@/services/chat/view/message-preview';
 
 // The chats of this process. They are created once, while this module loads, and serve every
-// identity. Modules that import this one may not have finished loading, so nothing of them is used
-// yet.
+// identity.
 const { messages } = appCore;
 const state = messageStateOf(appCore);
 const { lent, setters } = createChatRegistry();
@@ -171,7 +170,7 @@ export const {
   notifyMeetingEnded,
 } = createChatAccessors({
   ...{ messages, lent },
-  isConvVisible: (sessionId) => convPrefs.isConvVisible(sessionId),
+  isConvVisible: convPrefs.isConvVisible,
 });
 
 export const { waitForLocalAccountData } = accountData;

@@ -49,14 +49,12 @@ export const {
 } = createContactsStore(
   {
     ...table,
-    // The database and `persist` are part of an import cycle and may load after this module, so
-    // each call looks their functions up.
-    openAccountDb: (did) => openAccountDb(did),
-    getAccountDb: (did) => getAccountDb(did),
-    accountDbDidHex: () => accountDbDidHex(),
-    kvGet: (key) => kvGet(key),
-    kvSet: (key, value) => kvSet(key, value),
-    kvRemove: (key) => kvRemove(key),
+    openAccountDb,
+    getAccountDb,
+    accountDbDidHex,
+    kvGet,
+    kvSet,
+    kvRemove,
   },
   server,
 );

@@ -26,14 +26,7 @@ export const {
   isConvVisible,
   sortSessionsForList,
 } = createConvPrefsStore({
-  // The database module is part of an import cycle and may load after this one, so each call looks
-  // its functions up.
-  repository: {
-    openAccountDb: (did) => openAccountDb(did),
-    getAccountDb: () => getAccountDb(),
-    loadAllPrefs,
-    upsertPref,
-  },
+  repository: { openAccountDb, getAccountDb, loadAllPrefs, upsertPref },
   sync,
   serverTimeNow,
   applyGroupNotePrefs,

@@ -4,12 +4,7 @@ import type { AvatarRef } from '@/services/avatar/avatar-ref';
 import { createGroupAvatars } from '@/services/avatar/group-avatars';
 import { kvGet, kvRemove, kvSet } from './persist';
 
-const groups = createGroupAvatars({
-  // `persist` is part of an import cycle, so its functions can only be looked up when called.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-  kvRemove: (key) => kvRemove(key),
-});
+const groups = createGroupAvatars({ kvGet, kvSet, kvRemove });
 
 export const {
   setGroupAvatarRef,

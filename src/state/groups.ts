@@ -3,13 +3,11 @@ import * as table from '@/services/groups/device-store/group-dao';
 import { createGroupsStore } from '@/services/groups/device-store/groups-store';
 import { getAccountDb, openAccountDb } from './db/account-db';
 
-/** Exported as one object for modules that take the store as a port. */
+/** The whole store, to be passed to services. Other code imports the functions below. */
 export const groupsStore = createGroupsStore(
   {
-    // The database module is part of an import cycle and may load after this one, so each call
-    // looks its functions up.
-    openAccountDb: (did) => openAccountDb(did),
-    getAccountDb: (did) => getAccountDb(did),
+    openAccountDb,
+    getAccountDb,
   },
   table,
 );

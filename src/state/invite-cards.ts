@@ -3,11 +3,7 @@ import type { MessageRowId } from '@/services/chat/chat-records';
 import { createInviteCardState } from '@/services/groups/normal/invite-card-state';
 import { kvGet, kvSet } from './persist';
 
-const cards = createInviteCardState({
-  // `persist` is part of an import cycle, so its functions can only be looked up when called.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-});
+const cards = createInviteCardState({ kvGet, kvSet });
 
 export const {
   hydrateInviteCardUsed,

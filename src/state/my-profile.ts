@@ -20,10 +20,9 @@ export const {
   clearMyProfileForDid,
 } = createMyProfile({
   ...server,
-  // `persist` is part of an import cycle, so its functions can only be looked up when called.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-  kvRemove: (key) => kvRemove(key),
+  kvGet,
+  kvSet,
+  kvRemove,
   serverTimeNow,
   clearOwnAvatarDisplay,
   rememberOwnAvatar,

@@ -20,8 +20,8 @@ export const {
   settings,
   identity: identityContext,
   notifyAccountPrefs,
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
+  kvGet,
+  kvSet,
   tellPhone: (isOwnChange) => syncPreferredLocalization(null, isOwnChange),
 });
 

@@ -13,9 +13,8 @@ const roster = createPrivacyRoster({
   noteRefusal() {
     relayService.reconcilePrivacyMembership().catch(logFailure('[privacy] 成员核对失败:'));
   },
-  // `persist` is part of an import cycle, so its functions can only be looked up when called.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
+  kvGet,
+  kvSet,
 });
 
 export const { refreshPrivacyMemberCount } = roster;

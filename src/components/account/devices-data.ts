@@ -14,11 +14,7 @@ export interface DeviceListItem
   lastSeen: string;
 }
 
-const readFacts = createDevices({
-  loadDeviceSession,
-  storeListDevices: (did) => storeListDevices(did),
-  serverTimeNow,
-});
+const readFacts = createDevices({ loadDeviceSession, storeListDevices, serverTimeNow });
 
 export async function loadDevices(): Promise<DeviceListItem[]> {
   return (await readFacts()).map(itemOf);

@@ -39,7 +39,7 @@ export const createNativeWakuTransport = (nodeKey = ownNodeKey) =>
     },
     trace: (event, fields) => coreLog().trace(event, fields),
     logCall: (message, ctx) => pushLog('call', 'info', message, { ctx }),
-    logNoise: (key, level, message, ctx) => pushCallNoise(key, level, message, ctx),
+    logNoise: pushCallNoise,
   });
 
 /** The signed-in identity's connection to the relays. */

@@ -18,11 +18,9 @@ export const {
   subscribeGroupNotes,
   clearGroupNotesInMemory,
 } = createGroupNotes({
-  // These functions are looked up only when they are used, because `persist` is part of an import
-  // cycle.
-  secureGet: (key) => secureGet(key),
-  secureSet: (key, text) => secureSet(key, text),
-  secureRemove: (key) => secureRemove(key),
+  secureGet,
+  secureSet,
+  secureRemove,
   remote: createGroupDescriptionRemote({
     getConvPref,
     putConvPref,

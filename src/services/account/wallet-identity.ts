@@ -10,11 +10,4 @@ export const {
   clearWalletIdentity,
   recordWalletCreationChain,
   syncWalletCreationChain,
-} = createWalletIdentity({
-  // These functions are looked up only when they are used, because `persist` is part of an import
-  // cycle.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-  kvRemove: (key) => kvRemove(key),
-  updateAccountSettings,
-});
+} = createWalletIdentity({ kvGet, kvSet, kvRemove, updateAccountSettings });

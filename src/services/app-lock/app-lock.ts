@@ -20,8 +20,8 @@ const appLock = createAppLock({
     const isLeftover = appInfo.platform === 'ios' && !(await isOfThisInstallation(key));
     return isLeftover ? null : secureGet(key);
   },
-  secureSet: (key, text) => secureSet(key, text),
-  serverTimeNow: () => serverTimeNow(),
+  secureSet,
+  serverTimeNow,
 });
 
 export const {

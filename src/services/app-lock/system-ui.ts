@@ -19,7 +19,7 @@ export const {
   endSystemUI,
 } = createSystemUi({
   ...appLock,
-  serverTimeNow: () => serverTimeNow(),
+  serverTimeNow,
   isInFront: () => appState.current === 'active',
   imagePicker: () => import('@/platform/media/image-picker'),
   mediaLibrary: () => import('@/platform/media/media-library'),

@@ -10,10 +10,6 @@ export const {
   forgetLastOwnAvatar,
   removeOwnAvatarCache,
 } = createAvatarLocalCache({
-  // These functions are looked up only when they are used, because `persist` is part of an import
-  // cycle.
-  getString: (key) => preferences.getString(key),
-  setString: (key, text) => preferences.setString(key, text),
-  remove: (key) => preferences.remove(key),
+  ...preferences,
   serverTimeNow,
 });

@@ -69,6 +69,5 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
 
 export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
   nowMonotonic,
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
 });

@@ -303,8 +303,7 @@ export const liveKitClient = createLiveKitClient({
   measureCallStep,
   observeLiveKitConnect,
   hangupTrace,
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   serverTimeNow,
 });
 

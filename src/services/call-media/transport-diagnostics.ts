@@ -244,8 +244,7 @@ const statesOf = (name: string, transport: SfuTransport | null) => {
 const errorType = (error: unknown): string => (error instanceof Error ? error.name : typeof error);
 
 export const observeLiveKitConnect = createTransportDiagnostics({
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   nowMonotonic,
   transports: { sfuTransports, onSfuTransports },
 });

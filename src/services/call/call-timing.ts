@@ -30,7 +30,6 @@ export function createCallTiming({ pushLog, now }: CallTimingPorts) {
 }
 
 export const { hangupTrace, inviteTrace } = createCallTiming({
-  // `pushLog` is looked up only when it is used, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   now: serverTimeNow,
 });

@@ -84,7 +84,6 @@ export function createStallMonitor({ nowMonotonic, pushLog, steps }: StallMonito
 
 const live: StallMonitorPorts = {
   nowMonotonic,
-  // `pushLog` is looked up only when it is used, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   steps: { getLastCallStep },
 };

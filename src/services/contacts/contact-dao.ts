@@ -3,6 +3,6 @@ import { dbWrite } from '@/state/db/account-db';
 import { createContactDao } from './create-contact-dao';
 
 export const { listContacts, getContactByDid, upsertContact, deleteContact } = createContactDao({
-  dbWrite: (task) => dbWrite(task),
-  serverTimeNow: () => serverTimeNow(),
+  dbWrite,
+  serverTimeNow,
 });

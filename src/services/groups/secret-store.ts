@@ -8,8 +8,7 @@ export interface SecretStore {
 
 /** Where this device keeps the keys of its groups. */
 export const secretStore: SecretStore = {
-  // `secureGet` is looked up only when it is called, because its module is part of an import cycle.
-  get: (key) => secureGet(key),
-  set: (key, text) => secureSet(key, text),
-  remove: (key) => secureRemove(key),
+  get: secureGet,
+  set: secureSet,
+  remove: secureRemove,
 };

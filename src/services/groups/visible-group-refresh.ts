@@ -9,9 +9,9 @@ import { createVisibleGroupRefresh } from './create-visible-group-refresh';
 
 export const watchVisibleGroup = createVisibleGroupRefresh({
   appState,
-  isMyGroupsReady: () => isMyGroupsReady(),
-  getMyGroup: (groupId) => getMyGroup(groupId),
-  refreshGroupState: (groupId, did) => refreshGroupState(groupId, did),
+  isMyGroupsReady,
+  getMyGroup,
+  refreshGroupState,
   refreshPrivacyGroupState(groupId, did) {
     void refreshPrivacyMemberCount(did, groupId);
     return refreshPrivacyGroupState(groupId, did);

@@ -184,9 +184,9 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     }
 
     /**
-     * Fails if the user's devices know another server for this meeting. A false server could
-     * otherwise use this device's signed join at the true one, because the join doesn't name its
-     * server.
+     * Fails if one of the user's devices has joined this meeting at another server. A false server
+     * could otherwise use this device's signed join at the true one, because the join doesn't name
+     * its server.
      */
     async function checkServer(): Promise<void> {
       if (join.mode === JoinMode.JOIN_MODE_CREATE) return;
@@ -575,8 +575,7 @@ export const createMeetingChannel = createMeetingChannels({
   openSocket,
   appState,
   steps: { beginCallStep, measureCallStep },
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   meetingServer,
   now: () => Date.now(),
   serverTimeNow,

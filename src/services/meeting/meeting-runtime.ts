@@ -130,7 +130,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     channel.subscribe(({ peer }) => {
       if (peer?.kind !== PeerEventKind.PEER_EVENT_KIND_KICKED || !peer.device) return;
       const { did, deviceId } = peer.device;
-      // If the event names no device, it is about all devices of the identity.
+      // If the server removes somebody from the meeting without naming a device, it means all their
+      // devices.
       const isOurs = deviceId.length === 0 || equals(deviceId, self.deviceId);
       if (did !== self.did || !isOurs) return;
       dispose().catch(logFailure('[meeting] kicked cleanup failed'));
@@ -315,8 +316,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     }
 
     async function leaveRoom(): Promise<void> {
-      // The room is left first, because this also cancels a running attempt to connect, which could
-      // wait long for its server.
+      // Leaving the room also cancels a running attempt to connect. Otherwise `connecting` could
+      // wait long for the server.
       await sfu.disconnectFromSfuIfMeeting(meetingId);
       await connecting?.catch(logFailure('[meeting] canceled media preparation'));
       await standby?.task;
@@ -358,7 +359,6 @@ export const createMeetingRuntime = createMeetingRuntimes({
   selector: sfuSelector,
   media: liveKitClient,
   steps: { measureCallStep },
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
   nowMonotonic,
 });

@@ -156,5 +156,5 @@ export function createFcmChannel(ports: FcmChannelPorts) {
 export const fcmChannel = createFcmChannel({
   loadMessaging: loadFirebaseMessaging,
   kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
-  kvSet: (key, value) => kvSet(key, value),
+  kvSet,
 });

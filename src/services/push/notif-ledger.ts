@@ -9,7 +9,9 @@ const LEDGER_KEY = 'push.notif.ledger.v1';
 const LEDGER_MAX = 200;
 
 interface NotifiedRecord {
-  /** The id of the notification. It belongs to a message or to the record of a call. */
+  /**
+   * Names the message or call that the notification is about. Usually also the notification's id.
+   */
   ref: string;
   /** The conversation. Missing until it is known, and again after the notification was removed. */
   sessionId?: string | null;
@@ -122,10 +124,8 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
 }
 
 export const notifLedger = createNotifLedger({
-  // `persist` is part of an import cycle, so its functions may only be accessed when they are
-  // called.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
+  kvGet,
+  kvSet,
   presenter: pushPresenter,
   now: serverTimeNow,
 });

@@ -81,6 +81,6 @@ export async function isFalseForOwn(did: Did, accountIkPub: string): Promise<boo
 }
 
 export const accountIks = createAccountIks({
-  askStore: (did) => storeGetAccountIK(did),
+  askStore: storeGetAccountIK,
   isFalseForOwn,
 });

@@ -34,7 +34,7 @@ export const relayService = createRelayRuntime({
   privacyGroups,
   announcements,
   groupTransport,
-  lookUpNameForOthers: (did) => lookUpNameForOthers(did),
+  lookUpNameForOthers,
   contactService,
   contactsSync,
   prefNotice,
@@ -42,11 +42,11 @@ export const relayService = createRelayRuntime({
   callTiming,
   callRefs,
   meetingAnswers,
-  hasAppliedToGroup: (did, groupId) => hasAppliedToGroup(did, groupId),
+  hasAppliedToGroup,
   loadGroupVisibleFrom,
   prewarmRelays,
   requestDeviceCheck,
-  refreshAccountPrefs: (did) => refreshAccountPrefs(did),
+  refreshAccountPrefs,
   notePushedRefDecoded(ref, kind) {
     // This module is loaded late, because it needs the calls, which in turn need this service.
     import('@/services/call/signals/call-ref-resolve')

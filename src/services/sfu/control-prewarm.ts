@@ -68,7 +68,7 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
 }
 
 export const controlChannelPrewarmer = createControlPrewarmer({
-  openSocket: (address) => openSocket(address),
+  openSocket,
   measureCallStep,
   nowMonotonic,
 });

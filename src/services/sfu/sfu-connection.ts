@@ -41,6 +41,5 @@ export const { connectToSfu } = createSelfConnect({
   selector: sfuSelector,
   tokens: roomTokenCache,
   measureCallStep,
-  // `pushLog` is looked up only when it is called, because its module is part of an import cycle.
-  pushLog: (...entry) => pushLog(...entry),
+  pushLog,
 });

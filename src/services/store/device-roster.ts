@@ -89,5 +89,5 @@ export const { storeListDevices, warmStoreDevices, forgetDevices } = createDevic
     const reply = await postProto<{ devices: StoreDevice[] }>(store, '/v1/devices', query);
     return reply.devices ?? [];
   },
-  serverTimeNow: () => serverTimeNow(),
+  serverTimeNow,
 });

@@ -181,9 +181,4 @@ export const {
   subscribeVersion,
   getVersion,
   __resetPresenceCache,
-} = createPeerPresence({
-  getPresence,
-  batchGetPresence,
-  resolveStoreForDid,
-  serverTimeNow: () => serverTimeNow(),
-});
+} = createPeerPresence({ getPresence, batchGetPresence, resolveStoreForDid, serverTimeNow });

@@ -114,7 +114,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const at = ports.serverTimeNow();
     const ttlMs = ttlOf(resp);
     routes.set(key, { resp, expiresAt: at + ttlMs });
-    // Saves which stores have the data. If that fails, a later look-up just asks the relays again.
+    // Saves on this device which stores serve the identity or chat. If that fails, a later look-up
+    // just asks the relays again.
     if (isStored(type)) {
       ports
         .kv()
@@ -248,10 +249,10 @@ function ttlOf({ ttl_seconds: seconds }: SwarmRoute): number {
 
 export const { swarmLookup, invalidateSwarmCache, forgetRoutes, clearSwarmLookupCache } =
   createSwarmLookup({
-    kv: () => chatKv(),
+    kv: chatKv,
     getRelayRestUrls,
     askRelay: (relay, query, signal) =>
       postProto<SwarmRoute>(relay, '/v1/swarm-lookup', query, undefined, signal),
-    serverTimeNow: () => serverTimeNow(),
-    bumpSync: (counter) => bumpSync(counter),
+    serverTimeNow,
+    bumpSync,
   });

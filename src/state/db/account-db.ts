@@ -19,14 +19,8 @@ export const {
   deleteAccountDb,
 } = createAccountDb({
   driver: { open: openDatabase, remove: removeDatabase },
-  // `persist` is part of an import cycle and may load after this module, so each call looks its
-  // functions up.
-  keyStore: {
-    get: (key) => secureStorage.get(key),
-    set: (key, text) => secureStorage.set(key, text),
-    remove: (key) => secureStorage.remove(key),
-  },
+  keyStore: secureStorage,
   migrate: (db) => runMigrations(db, { searchableText }),
   accountId: didHex,
-  timed: (name, step) => timedHydrate(name, step),
+  timed: timedHydrate,
 });

@@ -18,15 +18,15 @@ import {
 
 type Callbacks = Pick<VoiceRecordingPorts, 'onSend' | 'onCancel' | 'onNoPermission'>;
 
-/** Recordings that were interrupted by the app lock. The keys are the pages that made them. */
+/** Recordings that were interrupted by the app lock. The keys come from `useLockProofKey`. */
 const heldClips = new Map<string, HeldClip>();
 
 /** Whether the app lock has interrupted a recording of this page that is still to be sent. */
 export const useHasHeldClip = (): boolean => heldClips.has(useLockProofKey());
 
 /**
- * Records as long as its component is mounted. A recording that the app lock has interrupted is
- * continued when the page comes back.
+ * Records as long as its component is mounted. A recording that the app lock has interrupted can be
+ * played and sent when the page comes back.
  */
 export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
   const page = useLockProofKey();
@@ -38,7 +38,7 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
       canPreviewWhilePaused,
       createPlayer: createAudioPlayer,
       removeFile: (uri) => fileSystem.remove(uri),
-      now: () => serverTimeNow(),
+      now: serverTimeNow,
       held: heldClips.get(page),
       ...lasting,
     }),

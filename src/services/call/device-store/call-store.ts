@@ -19,7 +19,7 @@ const store = createCallStore({
   prompt,
   permissions,
   redialThrottle,
-  isBlocked: (did) => isBlocked(did),
+  isBlocked,
   async nameOf(did) {
     const prefs = import('@/state/notify-prefs');
     const isHidden = await prefs.then(({ hidesNames }) => hidesNames()).catch(() => true);

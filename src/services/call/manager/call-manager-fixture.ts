@@ -88,7 +88,7 @@ export function setUpManager() {
       steps.push(SignalType[type].replace('SIGNAL_TYPE_', '').toLowerCase());
     }),
     snapshot: (meetingId: string) => snapshots.get(meetingId),
-    now: () => serverTimeNow(),
+    now: serverTimeNow,
     close: vi.fn(async (_meetingId: string) => void steps.push('close')),
   };
   const media = {

@@ -38,9 +38,6 @@ import {
 import { kvGet, kvRemove, kvSet, removeOwned, renewInstallDeviceId } from '@/state/persist';
 import type { AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
-/**
- * The stores in `state`. They may still be loading, so each one is fetched only when it is used.
- */
 export interface AccountStores {
   accounts: typeof import('@/state/accounts');
   contacts: typeof import('@/state/contacts');
@@ -136,9 +133,9 @@ export function accountLifecycleDeps(
   return {
     ...data,
     kv: {
-      get: (key) => kvGet(key),
-      set: (key, value) => kvSet(key, value),
-      remove: (key) => kvRemove(key),
+      get: kvGet,
+      set: kvSet,
+      remove: kvRemove,
     },
     accounts: {
       list: () => accounts.listAccounts(),
@@ -149,12 +146,12 @@ export function accountLifecycleDeps(
       flush: () => accounts.flushAccounts(),
     },
     deviceSession: {
-      activate: (did) => deviceSession.activateDeviceSession(did),
-      isMissing: (did) => deviceSession.isDeviceSessionMissing(did),
-      activateLate: (did) => deviceSession.activateLate(did),
-      deactivate: () => deviceSession.deactivateDeviceSession(),
-      suspend: (did) => deviceSession.suspendDeviceSessionForDid(did),
-      clearForDid: (did, options) => deviceSession.clearDeviceSessionForDid(did, options),
+      activate: deviceSession.activateDeviceSession,
+      isMissing: deviceSession.isDeviceSessionMissing,
+      activateLate: deviceSession.activateLate,
+      deactivate: deviceSession.deactivateDeviceSession,
+      suspend: deviceSession.suspendDeviceSessionForDid,
+      clearForDid: deviceSession.clearDeviceSessionForDid,
     },
     push: {
       unbind: async (did) => (await loadPush()).unbindPushAccount(did),
@@ -172,8 +169,8 @@ export function accountLifecycleDeps(
       clearPrivacyInviteVer,
     },
     clearCursors,
-    hasAccountDb: (did) => hasAccountDb(did),
-    deleteAccountDb: (did) => deleteAccountDb(did),
+    hasAccountDb,
+    deleteAccountDb,
     removeAvatarFiles: async (did) => {
       const files = await import('@/services/avatar/avatar-files');
       await files.removeAvatarAccountFiles(bodyOf(did));
@@ -194,7 +191,7 @@ export function accountLifecycleDeps(
       if (accountsBut(did).some(({ method }) => method === 'wallet')) return;
       await (await import('@/services/wallet/forget-wallets')).forgetWallets();
     },
-    renewInstallation: () => renewInstallDeviceId(),
+    renewInstallation: renewInstallDeviceId,
     async endAppLock() {
       const lock = await import('@/services/app-lock/app-lock');
       if (lock.appLockConfig().enabled) await lock.disableAppLock();

@@ -21,10 +21,7 @@ import { assembleIncoming, type IncomingNeighbours } from './incoming-assembly';
 import { assembleOutbox } from './outbox-assembly';
 import { assembleOutgoing } from './outgoing-assembly';
 
-/**
- * The stores that the chats use. They may still be loading, so each one is fetched only when it is
- * used.
- */
+/** The stores that the chats use. */
 export interface ChatNeighbours extends IncomingNeighbours {
   convPrefs: ConversationTimelinePorts['prefs'];
   groups: Pick<ConversationTimelinePorts, 'allMyGroups'>;
@@ -46,7 +43,7 @@ export function assembleChatStore(
     ...{ ...dao, ...storage, boostNewConvIfPeerBoosted, prefs: neighbours.convPrefs },
     sessionIdOf: ({ kind = 'direct', groupId, did }, owner) =>
       sessionIdOf({ kind, groupId, peerDid: did }, owner) ?? null,
-    withOtherAccountDb: (did, use) => withOtherAccountDb(did, use),
+    withOtherAccountDb,
     allMyGroups: () => neighbours.groups.allMyGroups(),
     stopConversationFileSends: fileSends.stopConversationFileSends,
     discardMediaSources: (...sources) => outgoing.discardMediaSources(...sources),
@@ -108,8 +105,8 @@ const removeDeletedCopies: typeof DeletedCopies.removeDeletedCopies = async (...
 const assembleStorage = (state: MessageState) =>
   createMessageStorage(state, {
     ...{ ...dao, ...avatars, serverTimeNow, timedHydrate, markHydrateOffset, pushLog },
-    getAccountDb: (did) => getAccountDb(did),
-    openAccountDb: (did) => openAccountDb(did),
+    getAccountDb,
+    openAccountDb,
     daoLoadOlder: (db, conversationId, oldest, until) =>
       dao.loadOlderMessages(db, conversationId, dao.cursorOf(oldest), until),
     resumeOutbox: () => state.requireCommand('resumeOutbox')(),

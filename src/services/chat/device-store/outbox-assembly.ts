@@ -43,7 +43,7 @@ export function assembleOutbox(
     {
       conversations: () => state.conversations,
       conversationIdForGroup,
-      isOffline: () => isPhoneOffline(),
+      isOffline: isPhoneOffline,
       markFailed(conversationId, id, reason) {
         outgoing().markSendFailed(conversationId, id, reason);
         outgoing().leaveGivenUp(conversationId);

@@ -7,8 +7,4 @@ export const {
   setGroupVisibleFrom,
   isBeforeVisibleFrom,
   deviceSince,
-} = createGroupVisibleFrom({
-  // `kvGet` is looked up only when it is called, because its module is part of an import cycle.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-});
+} = createGroupVisibleFrom({ kvGet, kvSet });

@@ -80,8 +80,4 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
 const entryOf = (groupId: string, member: Did): string => `${groupId}|${bodyOf(member)}`;
 
 export const { hasAnnouncedJoin, markAnnouncedJoin, forgetAnnouncedJoin, baselineAnnouncedJoins } =
-  createAnnouncedJoinState({
-    // `kvGet` is looked up only when it is called, because its module is part of an import cycle.
-    kvGet: (key) => kvGet(key),
-    kvSet: (key, value) => kvSet(key, value),
-  });
+  createAnnouncedJoinState({ kvGet, kvSet });

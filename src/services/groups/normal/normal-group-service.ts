@@ -30,7 +30,7 @@ export const {
   sealGroupOutgoing,
   openGroupIncoming,
 } = createNormalGroupService({
-  authSnapshot: () => chats.authSnapshot(),
+  authSnapshot: chats.authSnapshot,
   groups: groupsStore,
   chats,
   inviteState: { setGroupInviteExpiry, settlePendingInviteApplication },

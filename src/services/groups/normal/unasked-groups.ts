@@ -35,8 +35,4 @@ export function createUnaskedGroups({ kvGet, kvSet }: UnaskedGroupsPorts) {
 
 const keyOf = (did: Did): string => `groups.unasked.v1.${bodyOf(did)}`;
 
-export const { noteUnaskedGroup, isUnaskedGroup } = createUnaskedGroups({
-  // `kvGet` is looked up only when it is called, because its module is part of an import cycle.
-  kvGet: (key) => kvGet(key),
-  kvSet: (key, value) => kvSet(key, value),
-});
+export const { noteUnaskedGroup, isUnaskedGroup } = createUnaskedGroups({ kvGet, kvSet });

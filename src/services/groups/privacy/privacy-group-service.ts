@@ -18,7 +18,7 @@ export const {
   restorePrivacyGroupRef,
   verifyPrivacyMembership,
 } = createPrivacyGroupService({
-  authSnapshot: () => chats.authSnapshot(),
+  authSnapshot: chats.authSnapshot,
   groups: groupsStore,
   chats,
   setGroupAvatarRef,

@@ -13,7 +13,7 @@ interface DeviceTagPorts {
 
 /**
  * A private group identifies this phone by a tag that is derived from a secret. The secret's
- * storage key consists of this prefix and the group's address in hex.
+ * storage key consists of this prefix and the group's address, a hash of its id, in hex.
  */
 export const DEVICE_TAG_PREFIX = 'push.devtag.v1.';
 
@@ -55,5 +55,5 @@ export function createDeviceTags(ports: DeviceTagPorts) {
 
 export const { devTagFor } = createDeviceTags({
   kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
-  kvSet: (key, value) => kvSet(key, value),
+  kvSet,
 });

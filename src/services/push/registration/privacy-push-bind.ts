@@ -33,5 +33,5 @@ export const { followPrivateGroups } = createPrivacyPushBind({
   deviceIdOf: async (did) => (await deviceSessionForDid(did))?.deviceId ?? null,
   now: serverTimeNow,
   kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
-  kvSet: (key, value) => kvSet(key, value),
+  kvSet,
 });

@@ -19,7 +19,7 @@ const lifecycle = createPushLifecycle({
     return channel.onTokenRefresh(listener);
   },
   kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
-  kvSet: (key, value) => kvSet(key, value),
+  kvSet,
   now: serverTimeNow,
 });
 

@@ -24,6 +24,6 @@ export const tokenRegistry = createTokenRegistry({
   currentIdentity: identityContext.currentIdentity,
   now: serverTimeNow,
   kvGet: (key) => kvGet(key).catch(nothingIfDamaged),
-  kvSet: (key, value) => kvSet(key, value),
+  kvSet,
   wantsCallKit: async (did) => wantsCallKit(await loadCachedNotifyPrefs(did)),
 });

@@ -80,6 +80,6 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
 }
 
 export const certifiedDevices = createCertifiedDevices({
-  listDevices: (did) => storeListDevices(did),
-  getPrekeyBundle: (did) => getPrekeyBundle(did),
+  listDevices: storeListDevices,
+  getPrekeyBundle,
 });

@@ -22,8 +22,4 @@ export const {
   removePending,
   notePendingTry,
   countPendingByDevice,
-} = createPendingInboundDao({
-  dbWrite: (task, queueKey) => dbWrite(task, queueKey),
-  serverTimeNow: () => serverTimeNow(),
-  isCountable,
-});
+} = createPendingInboundDao({ dbWrite, serverTimeNow, isCountable });
