@@ -16,7 +16,7 @@ async function openConversation(count: number): Promise<Page> {
 }
 
 /**
- * Types letter by letter. Each letter is finished when its layout is computed, before the screen
+ * Types letter by letter. Waits for the new layout after each letter, but not until the screen
  * shows it.
  */
 const write = (page: Page) =>

@@ -22,7 +22,10 @@ declare global {
 const SLOW = { timeout: WAIT_MS };
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
-/** Every way in which a script could send data out. Each one is tried, even if another fails. */
+/**
+ * Every way in which a script in a previewed document could send data out. Each one is tried, even
+ * if another fails.
+ */
 const escapes = (server: string) => `
   const tried = [
     () => fetch('${server}/fetch', { mode: 'no-cors' }),
@@ -138,7 +141,10 @@ async function openApp() {
 
   return {
     ...{ address, page, requests },
-    /** Shows a document. The returned list grows with each message of the document's page. */
+    /**
+     * Shows a document. The returned list grows with each message that its page sends, and each
+     * failure of its frame.
+     */
     async show(html: string) {
       const said: string[] = [];
       await page.exposeFunction('say', (text: string) => void said.push(text));

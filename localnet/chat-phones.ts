@@ -55,7 +55,7 @@ export async function startWorld(...names: string[]) {
 
   const phoneOf = (session: DeviceSession) => startChatPhone(session, { network, modules, turnOn });
 
-  /** Restores an earlier copy of the secure stores, of all phones or of one. */
+  /** Restores an earlier copy of the phones' secure storage. With `owner`, only that phone's. */
   function restore(copy: ReadonlyMap<string, string>, owner?: DeviceSession): void {
     const place = owner ? `.${owner.ikPub.slice(0, 16)}.` : '';
     for (const key of [...secure.keys()]) if (key.includes(place)) secure.delete(key);

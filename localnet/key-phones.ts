@@ -109,7 +109,7 @@ export function startKeyPhones() {
       lines: [] as string[],
       /** Groups that this identity has asked to join. */
       applications: new Set<string>(),
-      /** People who may not write to this identity. */
+      /** People whose messages this identity's settings don't allow. */
       strangers: new Set<Did>(),
       keysOf: async (groupId: string): Promise<number[]> =>
         (await keyring.heldGroupKeys(did, groupId)).map(({ epoch }) => epoch),

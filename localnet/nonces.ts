@@ -1,6 +1,9 @@
 import { FRESHNESS } from './verify.ts';
 
-/** Remembers the random numbers of signed requests until their signing time is too old anyway. */
+/**
+ * Remembers the random numbers of signed requests, so that a repeated request is refused. Numbers
+ * are forgotten once the request would be refused for its age.
+ */
 export function createNonces(now: () => number) {
   const seenMs = new Map<string, number>();
 

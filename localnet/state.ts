@@ -57,7 +57,7 @@ export interface Group {
   muteAllUntil: string;
   /** The invite by which people may join. Version 0 means that there is none. */
   invite: { ver: number; expiry: string; revision: string };
-  /** The signature of a private group's owner for the invite. */
+  /** In a private group, the owner's signature of `invite` and its original expiry. */
   issuance?: Issuance;
 }
 
@@ -69,7 +69,10 @@ export interface Member {
   source: 'create' | 'owner-add' | 'invite-v2' | 'apply-v2';
   status: 'MEMBER_STATUS_ACTIVE' | 'MEMBER_STATUS_REMOVED' | 'MEMBER_STATUS_LEFT';
   muteUntil: string;
-  /** The member's key for receiving group keys, in private groups only. The owner's is missing. */
+  /**
+   * The public key with which group keys are encrypted for the member, in private groups only. It
+   * isn't stored for the owner.
+   */
   boxPub?: string;
 }
 
@@ -172,8 +175,8 @@ export function openState(file?: string) {
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),
     hints: table<Request<(typeof backups)['/v1/pwhint/put']>['hint']>('hints'),
     /**
-     * The shares of the keys that encrypt backups, by threshold node and by the same `index` as
-     * backups.
+     * The threshold nodes' shares of the keys that encrypt backups. Each is stored under its node
+     * and the `index` that its backup has in `backups`.
      */
     shares: table<string>('shares'),
 

@@ -25,7 +25,8 @@ const SCRIPTS: Record<string, { entry: string; globalName?: string }> = {
   'office-engine': { entry: 'office-engine/worker.ts' },
 };
 
-// Only these fonts are included. The system's fonts replace the other standard fonts of PDFs.
+// The fonts that are bundled with the PDF preview. In place of the other standard fonts of PDFs, it
+// uses the system's fonts.
 const PDF_FONTS = ['FoxitSymbol.pfb', 'FoxitDingbats.pfb'];
 const PDF_DECODER_IMPORT = /await import\([^`)]*`\$\{WasmImage\.#wasmUrl\}[^`]*`\)/;
 

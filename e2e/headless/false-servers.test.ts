@@ -24,8 +24,8 @@ test('a store that calls an identity revoked signs it out, and nothing is lost',
   await ann.phone.wake();
   await expect.poll(() => ann.phone.events, SLOW).toEqual([{ notice: '该账号已注销' }]);
   expect(await ann.phone.auth()).toMatchObject({ loggedIn: false });
-  // A sign-in that finds a revoked identity must not remove the backup, because the server may be
-  // lying.
+  // The store still calls the identity revoked. The sign-in on another phone must not delete the
+  // backup because of that.
   const other = await startPhone('other');
   expect(await other.recover('google', 'ann@example.com')).toBeNull();
   end();

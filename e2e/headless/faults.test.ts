@@ -153,8 +153,9 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
   };
   await expect.poll(understandEachOther, SLOW).toBe(true);
 
-  // Each sync tries again to decrypt the lost messages, and in the end replaces them with notices
-  // that have the same ids. Then both phones list the same ids.
+  // Some messages can't be decrypted since Ben's phone got its older keys back. Each sync tries
+  // them again, and in the end shows notices with the same ids in their place. Then both phones
+  // list the same ids.
   const talks = () => Promise.all([ann.phone.talk(ben.did), ben.phone.talk(ann.did)]);
   const countVersions = async () => {
     await Promise.all([ann.phone.sync(), ben.phone.sync()]);

@@ -27,7 +27,7 @@ export function setClockAhead(ms: number): void {
 
 /**
  * Kills the app, as the phone's system may, just before it writes to its storage for the `writes`th
- * time. With `owner`, only writes count whose keys contain that name.
+ * time. With `owner`, the hex digits of a DID, only writes count whose keys contain these digits.
  */
 export function stopAtWrite(writes: number, owner = ''): void {
   let left = writes;

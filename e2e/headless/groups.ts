@@ -20,8 +20,8 @@ import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import * as groups from '@/state/groups';
 
-// These commands do what the group screens do. Texts in a group are sent with the commands for
-// chats, which accept a group's id instead of a peer.
+// The commands in this file do what the group screens do. Texts in a group are sent with those in
+// `chats.ts`, which accept a group's id instead of a peer.
 
 interface MemberLike {
   status: MemberStatus;

@@ -8,7 +8,10 @@ const KIB = 1024;
 const MIB = 1024 * KIB;
 const SLOW = { timeout: 2 * WAIT_MS };
 
-/** Fetches all media from a person. Returns each message's kind and the digests of its files. */
+/**
+ * Downloads all media of the chat with `from` to the person's phone. Returns each message's kind
+ * and the digests of its files.
+ */
 async function mediaOn({ phone }: Person, from: string) {
   const messages = (await phone.talk(from)).filter(({ text }) => text.startsWith('\0\0media:'));
   return Promise.all(

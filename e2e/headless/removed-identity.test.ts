@@ -91,7 +91,7 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
 
 /**
  * Finds the storage entries for keys, files and the tags by which private groups identify this
- * phone. The app never restores such an entry, so a missing one was deleted by mistake.
+ * phone. Removing one identity must keep those of the other, because the app never restores them.
  */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 

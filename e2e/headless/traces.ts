@@ -10,8 +10,9 @@ import { withOtherAccountDb } from '@/state/db/account-db';
 export const keepLog = installAppLog;
 
 /**
- * Everything that this phone stores, by its place. Files and database values are returned as text,
- * with one character for each byte.
+ * Everything that this phone stores, by the file's address, the name of the setting or secret, or
+ * the database table. Files and database values are returned as text, with one character for each
+ * byte.
  */
 export async function kept(): Promise<Record<string, string>> {
   await flushLog();

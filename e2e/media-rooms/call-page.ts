@@ -42,7 +42,9 @@ const page = {
     for (const track of shown) track.detach();
   },
 
-  /** Resolves when the peer's video is running again. */
+  /**
+   * Asks the media server for the peer's hidden video again, and resolves when its pictures arrive.
+   */
   recover: (peer: string) =>
     new Promise<void>((resolve) => {
       const stop = watchRemoteVideoRecovery(peer, () => {

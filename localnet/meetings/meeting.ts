@@ -27,7 +27,7 @@ const WAITING: Rights = { canPublish: false, canSubscribe: false };
 export type Device = DeviceIdentity;
 export type Frame = { [Name in keyof ServerFrame]?: NonNullable<ServerFrame[Name]> };
 
-/** One open control channel. */
+/** A device's open connection to a meeting. Sound and pictures use another one. */
 export interface Connection {
   readonly device: Device;
   send(frame: Frame): void;
@@ -105,7 +105,7 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     for (const connection of [...connections]) connection.send(frame);
   }
 
-  /** Makes a change and tells everybody. All changes to the visible state must go through here. */
+  /** Changes the meeting's snapshot, which only this function may do, and sends it to everybody. */
   function change(edit: () => void): void {
     edit();
     const together = snapshot.mediaMembers.filter(({ connected }) => connected).length > 1;

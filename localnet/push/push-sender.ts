@@ -52,8 +52,8 @@ export function createPushSender(
     pushTokens.list(did).map(({ deviceId, encToken }) => ({ did, deviceId, encToken }));
 
   /**
-   * The phones of a private group's members. The group doesn't say who they are, so their phones
-   * are read from encrypted tokens.
+   * The phones of a private group's members. The group doesn't say who they are, but each phone has
+   * registered for its pushes with an encrypted token, which names the phone.
    */
   function boundPhones(groupId: string, { messageContent }: Message): Target[] {
     const { signPub: key, ciphertext } = decodePrivacyGroupMessage(messageContent);

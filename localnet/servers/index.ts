@@ -77,7 +77,7 @@ export function playServers(
 
 /**
  * The prefix in the path has chosen the server, and was then removed. It is added again here,
- * because the server's contract names whole paths.
+ * because `contract.ts` lists this server's requests with their whole paths.
  */
 const within = (prefix: string, server: Server): Server => ({
   answer: (call) => server.answer({ ...call, path: prefix + call.path }),

@@ -1,4 +1,4 @@
-/** Says who is online, but only to people who may know. */
+/** Tells when a person was last online, if their privacy settings allow it. */
 
 import type { messages } from '../contract/messages.ts';
 import type { Reply } from '../endpoint.ts';

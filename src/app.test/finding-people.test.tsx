@@ -113,7 +113,8 @@ test('the scanner knows a contact, offers to add a stranger, and tries again aft
   await expect.element(page.getByText('二维码无效')).toBeVisible();
 
   await show(contactCardLink(STRANGER));
-  // The simulated camera shows the previous QR code until its next frame.
+  // The simulated camera shows the previous QR code until its next frame, so the test waits for the
+  // new code.
   const camera = screen.container.querySelector('video') as HTMLVideoElement;
   await expect.poll(() => readQrCode(camera)).toBe(contactCardLink(STRANGER));
   await page.getByRole('button', { name: '重试' }).click();

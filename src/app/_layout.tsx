@@ -182,7 +182,7 @@ function useHydratedAuth(): boolean {
       // The browser's Back button can mount this component again while the app is running. Then the
       // app is only locked if the user was away for long enough.
       if (appLockReady()) noteAppForeground(serverTimeNow(), loggedIn);
-      // The lock's state is loaded before anything is drawn, so that nobody sees what the lock
+      // Nothing is drawn until the lock's state is loaded, so that nobody sees what the lock
       // protects.
       else void hydrateAppLock(loggedIn);
       void finishCleanups();

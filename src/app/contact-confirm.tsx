@@ -40,8 +40,8 @@ export default function ContactConfirmScreen() {
     if (!isValidDid(did)) return;
     const name = limitIdentityField(remark.trim(), CONTACT_REMARK_MAX_UNITS);
     addContact(did, name);
-    // Without names the contact would be shown as a DID. `card` may not have arrived yet, so the
-    // names that were known before are stored first.
+    // The person's names may not have arrived from the server yet. Those that this device already
+    // knows are stored first, because a contact without names is shown as a DID.
     updateContactIdentity(did, getPeerCard(did) ?? {});
     updateContactIdentity(did, card);
     const id = addConversation(did, name || undefined);

@@ -70,8 +70,8 @@ export default function GroupAnnouncementScreen() {
 }
 
 /**
- * Fetches the announcement and marks it as read. A text that arrives later isn't marked, because
- * the user hasn't seen it.
+ * Fetches the announcement and marks it as read. If a newer announcement arrives after that, it
+ * stays unread, because the user may not notice it.
  */
 function useReading({ groupId, isPrivate, isMember }: Group) {
   const { did } = useAuth();

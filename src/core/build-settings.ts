@@ -124,8 +124,8 @@ function realThings(settings: BuildSettings): string[] {
   const { APP_METADATA, APPLE_WEB_RETURN_URL, THRESHOLD_SRV_NAME, ...servers } = settings;
   const elsewhere = Object.entries(servers).flatMap(([name, value]) =>
     textsIn(value)
-      // Finds the servers that aren't on this machine. Blanks are removed first, because code that
-      // uses an address ignores them, but the patterns don't.
+      // Finds the servers that aren't on the developer's own machine. Blanks are removed first,
+      // because code that uses an address ignores them, but the patterns don't.
       .map((text) => text.replace(/\s/g, ''))
       .filter((text) => SERVER.test(text) && !HERE.test(text))
       .map((text) => [name, text]),

@@ -51,10 +51,9 @@ interface RelayCommands {
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches the conversation that a push names, and returns the number of new messages. -1: more
-   * may follow. null: the conversation is unknown, so the caller has to start a full sync. During a
-   * full sync it returns -1 at once, but with `afterCurrent` it fetches the conversation all the
-   * same.
+   * Fetches the conversation that a push names, and returns the number of new messages. -1: some
+   * may still be missing. null: the caller has to start a full sync. While a full sync runs, it
+   * fetches nothing and returns -1, unless `afterCurrent` is set.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -184,8 +183,8 @@ interface IncomingCommands {
       Pick<ChatMessage, 'senderDid' | 'senderSignPub' | 'pseudonym' | 'system' | 'meeting'> & {
         fromMe?: boolean;
         /**
-         * Whether the message came directly from the relay, which accepts messages from anybody.
-         * The group's server has not checked it yet.
+         * Whether the message came over the relay, which accepts messages from anybody. The group's
+         * store may still refuse it.
          */
         isLive?: boolean;
       },
@@ -251,7 +250,7 @@ interface RecordCommands {
 
 interface LoadOptions {
   signal?: AbortSignal;
-  /** `progress` goes from 0 to 1. */
+  /** Gets the progress of the download, from 0 to 1. */
   onProgress?(progress: number): void;
 }
 

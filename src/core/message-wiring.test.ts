@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
-// Any of these modules may be the first that a page or a push loads.
+// Whichever of these modules a page or a push loads first, the message services need access to
+// storage and to other services.
 test.each([
   ['state/persist', () => import('@/state/persist')],
   ['core/message-wiring', () => import('./message-wiring')],

@@ -5,7 +5,8 @@ import { kvGet, kvKeysWithPrefix, kvRemove, kvRemoveMany, kvSet } from '@/state/
 import { messageSecrets } from '@/state/persist-secrets';
 import { configureMessageDeps } from './message-deps';
 
-// Connects the message services to the phone's storage. Services are loaded with the first call.
+// Gives the message services access to the phone's storage, and to other services, whose code is
+// loaded only when it is used.
 configureMessageDeps({
   kv: {
     get: kvGet,

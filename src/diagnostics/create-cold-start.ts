@@ -103,7 +103,7 @@ export function createColdStartDiagnostics({
       }
     },
 
-    /** Returns the report of the last start that reached the chats. */
+    /** Returns the newest saved report, which may be about an earlier start of the app. */
     async readColdStart(): Promise<string | null> {
       const text = await kvGet(COLD_START_KEY).catch(() => null);
       return typeof text === 'string' ? text : null;

@@ -38,8 +38,8 @@ interface PushDiagLogPorts {
 }
 
 /**
- * Log entries that repeat, such as those of a connection that comes and goes. Between phone calls
- * most of them are only counted, and the newest is written when the next phone call begins.
+ * Log entries that repeat, such as those of a connection that comes and goes. While no call is in
+ * progress, most of them are only counted, and the newest is written when the next call begins.
  */
 interface Noise {
   held: DiagEntry | null;

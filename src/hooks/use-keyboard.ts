@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { keyboard } from '@/platform/input/keyboard';
 
 interface Options {
-  /** Also updates the height when the keyboard has stopped moving. */
+  /** Updates the height not only before the keyboard moves, but also when it has stopped. */
   syncFinalState?: boolean;
 }
 

@@ -8,7 +8,7 @@ export interface Box {
   height: number;
 }
 
-/** A layer that covers the whole page. It can tell the position of the views below it. */
+/** Finds where views are on a page. `layer` is the ref for the view that fills the page. */
 export function usePageLayer() {
   const layer = useRef<View>(null);
   return {

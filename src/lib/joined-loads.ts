@@ -1,7 +1,7 @@
 export interface LoadOptions {
   /** If a caller's signal aborts, that caller gets an error at once. */
   signal?: AbortSignal;
-  /** Gets the progress from 0 to 1. It never decreases. */
+  /** Gets the progress of the load, from 0 to 1. It never decreases. */
   onProgress?(progress: number): void;
 }
 

@@ -43,8 +43,8 @@ function blankPlace(notes: Uint8Array): void {
   for (const entry of entriesAt(view.getUint32(4, isLittle))) {
     if (view.getUint16(entry, isLittle) !== GPS) continue;
     const place = view.getUint32(entry + 8, isLittle);
-    // Location data begin with a small id. Anything else must not be cleared: a program may have
-    // moved the data without updating their address.
+    // Entries about a picture's location have small ids. Another id means that a program has moved
+    // them without updating this address. What is here now must not be cleared.
     if (view.getUint16(place + 2, isLittle) > LAST_DETAIL) continue;
     const details = entriesAt(place);
     const values = details.map((detail) => {

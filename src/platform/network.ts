@@ -12,7 +12,7 @@ export interface NetworkReport {
   subnet: string;
 }
 
-// By default the package tests the connection by requests to a public server.
+// By default `netinfo` tests the connection by requests to a public server.
 configure({ reachabilityShouldRun: () => false });
 
 /** Calls the listener with the current state, and then on each change. Sends no requests. */

@@ -57,8 +57,8 @@ export function createAccountRevocation(
         ['database', database],
         ['avatar-files', deps.removeAvatarFiles(did)],
         ['media-files', deps.removeMediaFiles(did)],
-        // The identity's other stored entries go last, because work that is still running may write
-        // new ones.
+        // The identity's entries outside its database go last, because work that is still running
+        // may write new ones.
         ['entries', step(database.catch(() => {})).then(() => deps.removeEntries(did))],
       ]);
     });
@@ -133,7 +133,7 @@ export function createAccountRevocation(
       const finish = (did: Did) =>
         loggedIn && isSameIdentity(signedIn, did)
           ? leftovers.keep(did)
-          : // Waits until the signed-in identity's groups are loaded, because their data must stay.
+          : // Entries about the signed-in identity's groups must stay, so the groups load first.
             cleanUp(did, [], deps.localAccountDataLoad());
       await Promise.all(
         (dids ?? []).map((did) =>

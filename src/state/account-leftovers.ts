@@ -37,7 +37,10 @@ export function createLeftovers(
   return {
     list: (): Promise<Did[]> => inTurn(read),
 
-    /** Cancels the deletion of an identity that has signed in again. */
+    /**
+     * Stops deleting an identity's data from this device. Call this when the identity signs in
+     * again.
+     */
     keep(did: Did): Promise<void> {
       signIns.set(didHex(did), signInsOf(did) + 1);
       return note(did, false);

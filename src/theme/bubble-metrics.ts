@@ -1,4 +1,7 @@
-/** Sizes and colours of the messages in a chat. Lengths are in points and aren't scaled. */
+/**
+ * Sizes and colours of the messages in a chat. Lengths are in points, and the same on screens of
+ * any width.
+ */
 
 export const STREAM_PAD_H = 16;
 export const STREAM_PAD_H_GROUP = 16;
@@ -68,7 +71,7 @@ export const META_MINE = '#877BA6';
 export const RECEIPT_DIM = '#B3A8CB';
 export const RECEIPT_READ = '#483F61';
 
-// A translated message consists of two texts, a divider between them and a footer.
+// The look of a translated message. Its body is the original text and the translation.
 export const TRANS_BODY_SIZE = 15;
 export const TRANS_BODY_LH = 18;
 export const TRANS_BODY_LH_FIT = 23;

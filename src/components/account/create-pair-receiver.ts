@@ -13,7 +13,10 @@ interface PairReceiverPorts {
    * Null if nobody is signed in.
    */
   sharedTransport(): Promise<PairTransport | null>;
-  /** A new connection for a phone without an identity. The receiver opens and closes it. */
+  /**
+   * Creates a connection to the relay for a phone without an identity. The receiver opens and
+   * closes it.
+   */
   temporaryTransport(): PairTransport;
 }
 
@@ -44,8 +47,8 @@ export function createPairReceiver({ sharedTransport, temporaryTransport }: Pair
   }
 
   /**
-   * Connects, and retries without telling the user: the pairing code is already on the screen, and
-   * somebody may scan it before this phone is connected.
+   * Connects to the relay, and retries without telling the user: the pairing code is already on the
+   * screen, and somebody may scan it before this phone is connected.
    */
   async function keepConnecting(): Promise<void> {
     const failed = logFailure('[pair] 配对通道连接失败(稍后重试):');

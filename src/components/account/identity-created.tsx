@@ -20,7 +20,7 @@ interface Props {
   did: Did;
   /**
    * The icon of the Google or Apple account that owns the identity. Missing if a wallet owns it:
-   * the page is then headed as the last of five steps.
+   * registering with a wallet takes five steps, and the heading shows this page as the fifth.
    */
   ownerIcon?: ReactNode;
   ownerName: string;

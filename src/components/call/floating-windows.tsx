@@ -28,7 +28,7 @@ interface WindowProps {
 interface CallProps extends WindowProps {
   did: Did;
   video: boolean;
-  /** The window's first distance from the top of the screen. */
+  /** The call window's distance from the top of the screen, until the user moves it. */
   top: number;
 }
 

@@ -202,8 +202,8 @@ function useReturnToEnd(isAway: boolean, offset: RefObject<number>, toEnd: () =>
 
 /** The start of the current day. Updates at midnight. */
 function useToday(): number {
-  // Otherwise the React Compiler would reuse the first result for ever, because it can't see that
-  // the time changes.
+  // Otherwise the React Compiler would keep the first date for ever, because it can't see that the
+  // time changes.
   'use no memo';
   useEveryMinute();
   return new Date(serverTimeNow()).setHours(0, 0, 0, 0);

@@ -115,8 +115,8 @@ function Message({ Bubble, actions, isExpanded, onMenu, ...shown }: MessageProps
 const nothing = () => {};
 
 /**
- * A message in which nothing can be pressed: the copy in the menu, and each message while the user
- * selects some.
+ * A message in which nothing can be pressed. It is shown above the actions of the message's menu,
+ * and in the chat while the user selects messages.
  */
 export const StillMessage = ({ Bubble, ...shown }: MessageContext) => (
   <View style={styles.untouched}>

@@ -28,7 +28,7 @@ export type MenuPlacement =
 
 interface Space {
   winH: number;
-  /** The heights of the safe areas. */
+  /** How much of the window the system's bars cover at the top and at the bottom. */
   top: number;
   bottom: number;
   /** The heights of the reactions and of the actions. 0 until they are measured. */

@@ -58,7 +58,8 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   useBackPress(true, recording.discard);
   const pause = useRef<View>(null);
 
-  // Takes the focus, because the button that had it has just disappeared.
+  // Moves the focus to the pause button, because the record button that had it has just
+  // disappeared.
   useEffect(() => {
     if (keyboard.isAlwaysThere()) pause.current?.focus();
   }, []);

@@ -103,7 +103,7 @@ export function createOfficePreviewFiles({
 
     releaseInput: (): Promise<void> => whileActive(close),
 
-    /** Creates the file for the unencrypted copy. */
+    /** Creates the file for the unencrypted copy of a document that has a password. */
     beginOutput: (bytes: number, format: OfficeFormat, kind: OfficeKind): Promise<void> =>
       whileActive(() => {
         if (copy || !Number.isSafeInteger(bytes) || bytes <= 0 || bytes > FILE_TRANSFER_MAX_BYTES)

@@ -81,7 +81,7 @@ const ANSWERS = {
   output: 'output',
 } as const satisfies Record<OfficeCommand['op'], OfficeReply['type']>;
 
-/** The functions that the screen provides for the job. */
+/** What the component that shows an Office document does for the job that prepares it. */
 export interface OfficePreviewPort {
   /** Loads the Office engine's page in a hidden web view. */
   mount(pageUri: string): void;

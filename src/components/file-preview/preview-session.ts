@@ -65,7 +65,7 @@ export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-e
 
 /** Something that a viewer holds outside React, such as a page, a player or a folder. */
 interface PreviewResource {
-  /** Stops at once what the page, player or folder is doing. */
+  /** Stops at once what is still going on, such as playing a video or drawing a document. */
   cancel?(): unknown;
   /** Frees the page, player or folder. Called once nothing uses it any more. */
   dispose(): unknown;
@@ -202,7 +202,7 @@ export function createFilePreviewSession(
 
   /**
    * Registers a resource, which is freed when the session ends. A viewer can release it earlier.
-   * Neither `cancel` nor `release` ever throws.
+   * The returned functions never throw.
    */
   function own(resource: PreviewResource) {
     let cancellation: Promise<void> | undefined;
@@ -267,7 +267,7 @@ export function createFilePreviewSession(
     subscribe: snapshot.subscribe,
     begin,
     own,
-    /** Ends the session at once. */
+    /** Ends the session at once. `beginClosing` lets the preview slide out first. */
     invalidate,
 
     getPassword: (domain: PasswordDomain) =>

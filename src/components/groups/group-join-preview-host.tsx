@@ -39,8 +39,8 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
     try {
       const { groupId, ver, link, cardId } = preview;
       const id = await completeGroupInviteJoin({ groupId, ver, link, cardId, selfDid: did });
-      // If the user has gone to another page meanwhile, the group isn't opened. It is in the chat
-      // list.
+      // If the user went to another page during the joining, the group isn't opened. It is in the
+      // chat list.
       if (closing.aborted) return;
       closeGroupInvitePreview();
       router.replace({ pathname: '/group/[id]', params: { id } });

@@ -7,8 +7,8 @@ import { hasCode } from '@/lib/errors';
 export const NO_NEW_KEY = 'ERR_GROUP_KEY_OWED';
 
 /**
- * Tells the group's owner that a member couldn't be removed, or that only the group's new key is
- * missing.
+ * Tells the group's owner that a member couldn't be removed, or was removed but the group has no
+ * new key yet.
  */
 export const removalFailure = (error: unknown): string =>
   hasCode(error, NO_NEW_KEY)

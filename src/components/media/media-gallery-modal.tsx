@@ -22,7 +22,10 @@ interface Props {
   };
   /** For each item that this device has sent: the address of its own copy of the file. */
   localUris?: readonly (string | undefined)[];
-  /** Addresses of all pictures, if they are already on this device. */
+  /**
+   * The address of each picture's file, or null if it isn't on this device. If this list is given,
+   * the gallery downloads no pictures.
+   */
   cachedUris?: readonly (string | null)[];
   autoDownloadImages?: boolean;
   onClose: () => void;

@@ -82,8 +82,9 @@ test.each([
   const player = () => document.querySelector('video');
   const screen = await render(page(false));
   if (video === gallery) {
-    // Presses the key until the gallery shows its second page, where the video plays at once. A
-    // press has no effect while the gallery opens, because that moves the focus.
+    // Presses the key that turns to the video, and returns how often a video was started.
+    // `expect.poll` repeats this, because a press has no effect while the gallery opens and moves
+    // the focus.
     const turn = () => userEvent.keyboard('{ArrowRight}').then(() => play.mock.calls.length);
     await expect.poll(turn, { interval: 1000 }).toBe(1);
   } else await screen.getByRole('button', { name: '播放' }).click();

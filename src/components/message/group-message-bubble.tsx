@@ -42,8 +42,8 @@ export function GroupMessageBubble({
   const { did, signPub, pseudonym } = fromMe
     ? { did: selfDid, signPub: selfSignPub, pseudonym: selfPseudonym }
     : { did: senderDid, signPub: message.senderSignPub, pseudonym: message.pseudonym };
-  // In a private group, nobody may learn which person has a signing key, so not even their profile
-  // is requested.
+  // In a private group, the person behind a signing key must stay unknown, so not even their
+  // profile is requested.
   const knownDid = signPub ? undefined : did;
   const avatar = usePersonAvatar(knownDid);
   const knownName = usePersonName(knownDid);

@@ -29,7 +29,8 @@ test.each([
     .toEqual([expect.stringMatching(shown)]);
   const [text] = drawn();
   expect(text?.scrollWidth).toBeLessThanOrEqual(200);
-  // What follows the name, such as its extension, stands right behind it.
+  // The name's box is no wider than its letters, so that a file's extension can follow without a
+  // gap.
   const letters = document.createRange();
   if (text) letters.selectNodeContents(text);
   const gap = Number(text?.getBoundingClientRect().width) - letters.getBoundingClientRect().width;

@@ -26,7 +26,7 @@ interface Props extends Pick<TextInputProps, PassedOn> {
   /** Shown at the end of the field while it is empty. */
   right?: ReactNode;
   accessibilityLabel?: string;
-  /** Called instead of emptying the field. */
+  /** Called when the user presses the clear button, instead of emptying the field. */
   onClear?: () => void;
 }
 

@@ -17,7 +17,7 @@ interface Props {
   code: RefObject<QrCodeHandle | null>;
   fileName: string;
   savedText: string;
-  /** Opens the screen on which the user picks who gets the code. */
+  /** Opens the screen on which the user picks who gets the contact card or group invite. */
   onForward: () => void;
 }
 

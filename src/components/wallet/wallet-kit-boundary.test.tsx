@@ -27,7 +27,10 @@ function Screen() {
 
 interface Props {
   isOnWalletScreen: boolean;
-  /** Whether the screen lies above other screens. */
+  /**
+   * Whether the wallet screen lies above others, so that it must show the wallet kit's windows
+   * itself.
+   */
   isAbove?: boolean;
 }
 

@@ -8,8 +8,8 @@ import type { LocaleCode } from '../locales';
 const CHINESE_REMOVED = { 你已被移出: '你已被移出群聊' };
 
 /**
- * The notices in chats, in every language. They are always loaded, because each member's device
- * writes them in its own language.
+ * The notices in chats, in every language. They are always loaded, because a notice arrives in its
+ * author's language and must be recognised before it can be translated.
  */
 export const CATALOGS = Object.entries({
   ...NOTICES,

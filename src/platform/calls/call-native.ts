@@ -200,7 +200,7 @@ function createLoop(sound: number | string) {
       player.loop = true;
       startPlayer(player);
     },
-    /** Returns whether the tone was playing. */
+    /** Stops the ringtone or ringback tone. Returns whether it had been started. */
     stop(): boolean {
       const wasOn = run !== undefined;
       run = undefined;

@@ -18,7 +18,7 @@ export interface SystemCallEntry {
  */
 export interface SystemCallAction {
   action: 'accept' | 'end' | 'gone' | 'mute';
-  /** The `ref` of the call's `SystemCallEntry`. */
+  /** The call's id on the phone's call screen, called `ref` in `SystemCallEntry`. */
   id: string;
   /** Present if the system waits until the app has carried out the action. */
   requestId?: string;

@@ -27,7 +27,8 @@ export const onBackButton: typeof Phones.onBackButton = (onBack, isInFront) => {
 // document.
 document.addEventListener('keydown', onKeyDown, true);
 document.addEventListener('keyup', onKeyUp, true);
-// Older browsers have no `navigation`. There the browser's back gesture leaves the screen.
+// Older browsers have no `navigation`. Their back gesture leaves the screen even if a menu is open,
+// instead of closing the menu.
 window.navigation?.addEventListener('navigate', onNavigate);
 
 function onKeyDown(event: KeyboardEvent): void {

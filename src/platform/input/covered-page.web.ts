@@ -85,8 +85,8 @@ function placeOutside(layer: HTMLElement): HTMLElement | undefined {
 }
 
 /**
- * Whether the focus has to be given back to this element. People who use a mouse only care if it is
- * a text field.
+ * Whether this element gets the focus back when the dialog, menu or page above it closes. For
+ * people who use a mouse, only text fields do.
  */
 const isInUse = (place: HTMLElement | undefined): place is HTMLElement =>
   place !== undefined && (isKeyboardInUse || place.matches('input, textarea'));

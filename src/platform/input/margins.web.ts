@@ -2,7 +2,7 @@ import { pressCover } from './covered-page.web';
 
 /**
  * Whether a click or scroll was beside the app, which is a column in the middle of a wide window.
- * The app reacts to these, too.
+ * Such a click closes the open menu or dialog, and such a scroll moves the app's list.
  */
 const isBeside = (target: EventTarget | null): boolean =>
   target === document.body || target === document.documentElement;

@@ -1,4 +1,4 @@
-/** The time constant of the movement: after it, about a third of the way is left. */
+/** After this time, a list that scrolls to its goal has about a third of the way left. */
 const GLIDE_MS = 60;
 /**
  * In page heights. If the list has to scroll further than this, it first jumps to this distance

@@ -139,8 +139,8 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   // Browsers report a new height at the end of a frame, which may come late.
   await nextFrame();
   await nextFrame();
-  // The clock stands still, because a busy machine may draw the row only after the time in which
-  // the list expects the result of a press.
+  // If a row grows within a second after a press, the list takes it for unfolded by the user. The
+  // clock stands still, because a busy machine may draw the row later.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   onTestFinished(() => clock.mockRestore());
   scroller.click();
@@ -229,7 +229,8 @@ test('goes down to a row among long texts, which fold a frame after they were dr
     list.current?.scrollToIndex(300 - id);
     while (vi.getTimerCount() > 0) {
       vi.advanceTimersToNextFrame();
-      // At the end of the first frame the list learns of the new heights.
+      // Waits for two frames, because the browser reports the rows' new heights at the end of the
+      // first.
       await new Promise(realFrame);
       await new Promise(realFrame);
     }

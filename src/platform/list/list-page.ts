@@ -18,7 +18,7 @@ const PRESS_MS = 1000;
 
 interface Listeners {
   onScroll(offset: number): void;
-  /** Gets the range of rows of which at least half is visible. */
+  /** Gets the range of rows that are each at least half visible, whenever these rows change. */
   onViewable(first: number, end: number): void;
   onEndReached(): void;
 }
@@ -124,8 +124,8 @@ export function createListPage() {
       places.measure(changed);
       place(moved);
     }
-    // Rows that are rendered within this callback would be measured too late for this frame, and
-    // browsers report that as an error. So they wait for the next frame.
+    // Rows that this `ResizeObserver` renders at once would be measured too late for this frame,
+    // and browsers report that as an error. So they wait for the next frame.
     cancelAnimationFrame(update);
     update = requestAnimationFrame(onMove);
   });

@@ -15,7 +15,9 @@ export function createRowPlaces() {
   const measured = new Map<string, number>();
   let ids: readonly string[] = [];
   let heights = new Float64Array();
-  /** The lower edge of each row, followed by the upper edge of the last one. */
+  /**
+   * The lower edge of each row, from the bottom row up, followed by the upper edge of the top row.
+   */
   let edges = new Float64Array(1);
 
   function place(): void {

@@ -19,10 +19,7 @@ const MOST_MS = 15_000;
 
 type Encoder = typeof import('mediabunny');
 
-/**
- * The loaded `mediabunny` package. The AAC encoder imports its members from here, by way of
- * `aac-encoder-base`.
- */
+/** The loaded `mediabunny` package. `aac-encoder-base` gives the AAC encoder the parts it needs. */
 export const loaded: { mediabunny?: Encoder } = {};
 
 let encoder: Encoder | undefined;

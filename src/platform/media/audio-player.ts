@@ -23,7 +23,8 @@ export interface AudioPlayer {
  * "paused".
  */
 export function createAudioPlayer(uri: string): AudioPlayer {
-  // Without this an iPhone turns off all sound at the end, even that of a call.
+  // Without `keepAudioSessionActive`, an iPhone turns off all sound when the file ends or is
+  // paused, even that of a call.
   const player = createNativePlayer(uri, { updateInterval: 100, keepAudioSessionActive: true });
   let isWanted = false;
 

@@ -1,6 +1,6 @@
 import { type ImageManipulatorContext, type ImageRef, SaveFormat } from 'expo-image-manipulator';
 
-/** Releases the picture right after its use. Otherwise phones keep each drawn picture in memory. */
+/** Draws a picture, passes it to `use` and then releases it. Otherwise it would stay in memory. */
 export async function draw<T>(
   drawing: ImageManipulatorContext,
   use: (image: ImageRef) => T | Promise<T>,

@@ -96,7 +96,7 @@ export const reselectMedia = (kinds: MediaKind[]): Promise<void> =>
 
 /**
  * Returns the files that the user has chosen since this function was last called. Always empty on
- * phones, where a choice only makes more pictures visible.
+ * phones, where the user only chooses which pictures the app may see.
  */
 export const takeChosenMedia = (): MediaAsset[] => [];
 

@@ -7,7 +7,7 @@ import {
 import { Platform } from 'react-native';
 import { logFailure } from '@/lib/errors';
 
-/** The time after which an iPhone has adjusted its sound to a video that has begun or stopped. */
+/** How long an iPhone takes to adjust its sound after a video starts or stops playing. */
 const VIDEO_SETTLED_MS = 300;
 
 /**

@@ -45,7 +45,7 @@ function load(video: HTMLVideoElement, source: string, timeoutMs: number): Promi
       reject(new CodedError('VIDEO_COVER_LOAD_FAILED'));
     };
     Object.assign(video, { muted: true, playsInline: true, preload: 'auto', src: source });
-    // Without this call, browsers on iPhones don't load the picture.
+    // Without this call, browsers on iPhones don't load the video's first frame.
     video.load();
   });
 }

@@ -21,7 +21,8 @@ const heardAt = new Map<string, number>();
  */
 const withWorker = createQueue();
 
-// The worker's notifications stay after their page is closed. Nothing else would remove them.
+// Removes the notifications of earlier pages: those that the service worker has shown don't
+// disappear when their page is closed.
 withWorker(() => closeByWorker()).catch(logFailure('[push] 撤回通知失败:'));
 
 /** Works only while the page is open. The notification has no buttons. */

@@ -33,7 +33,10 @@ import {
  * the end of its address, and must have been connected before.
  */
 export interface WakuNativeModule {
-  /** Events are `{"type": "message" | "filter_health", "event": …}`, see `RelayEvents`. */
+  /**
+   * Events are `{"type": "message" | "filter_health", "event": …}`, see `RelayEvents`. The second
+   * type tells whether the relay still holds this device's subscriptions.
+   */
   addListener(name: 'onWakuMessage', listener: Listener): { remove(): void };
   /** Creates the client of the relay network from a `NodeConfig`, and stops an earlier one. */
   newNode(configJson: string): Promise<string>;
@@ -60,8 +63,9 @@ export interface WakuNativeModule {
   filterSubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
   filterUnsubscribe(filterJson: string, relayPeerId: string, timeoutMs: number): Promise<string>;
   /**
-   * Closes the connections if the relay doesn't confirm the subscriptions in time. After the phone
-   * has changed its network, the old connections are dead, but look open for another half minute.
+   * Closes the connections, and resolves to a JSON text with an `error`, if the relay doesn't
+   * confirm the subscriptions in time. After the phone has changed its network, the old connections
+   * are dead, but look open for another half minute.
    */
   checkNow(timeoutMs: number): Promise<string>;
 }

@@ -37,7 +37,7 @@ export interface Transfer {
    * after `cancel`. Rejects with "ERR_NETWORK" or "ERR_TIMEOUT" if there was no answer.
    */
   response: Promise<{ status: number; body: string } | null>;
-  /** Resolves when nothing is written any more. */
+  /** Stops the transfer. Resolves when it no longer writes to its file. */
   cancel(): Promise<void>;
 }
 

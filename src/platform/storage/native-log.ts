@@ -27,13 +27,13 @@ export interface LogBundle {
 }
 
 export interface NativeLog {
-  /** Opens the log. The result appears as `opened` in the log's status. */
+  /** Opens the app's diagnostic log. Returns what the log's status shows as `opened`. */
   open(profile: 'test' | 'prod'): unknown;
   /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;
   /**
-   * Writes the whole log and its state, `status`, into a JSON file, and resolves to the file's
-   * path.
+   * Writes the whole log into a JSON file, with `status`, which describes the state of the log
+   * itself. Resolves to the file's path.
    */
   exportBundle(status: object): Promise<string>;
   /**

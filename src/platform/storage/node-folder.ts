@@ -21,7 +21,7 @@ function makeTemporaryFolder(): string {
   const remove = () => rmSync(folder, { recursive: true, force: true });
   process.once('exit', remove);
   // Test runners end the process by these signals. Without a handler there would be no "exit"
-  // event, and the folder would stay.
+  // event, and the temporary folder wouldn't be deleted.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, () => {
       remove();

@@ -1,4 +1,7 @@
-/** Forgets the files that the user has chosen. Does nothing on phones, which copy them. */
+/**
+ * Forgets the files that the user has chosen in a browser. Does nothing on phones: there the app
+ * only has copies of chosen files, and `removeChosenCopy` deletes them.
+ */
 export function forgetPickedFiles(): void {}
 
 /**

@@ -3,8 +3,8 @@
  * returns only text. So the text's encoding has to be one that keeps every byte.
  */
 export function readBlob(blob: Blob): Uint8Array {
-  // The added first byte prevents a byte-order mark at the beginning, which would change the
-  // encoding.
+  // If the text began with a byte-order mark, the browser would ignore the chosen encoding. The
+  // added first byte prevents that.
   const address = URL.createObjectURL(
     new Blob([new Uint8Array(1), blob], { type: 'text/plain; charset=x-user-defined' }),
   );

@@ -35,7 +35,7 @@ export interface SecureStore {
  */
 export const writesAllEntries = Platform.OS === 'android';
 
-/** `null` if the package can't be loaded. Secrets must then not be stored at all. */
+/** `null` if `expo-secure-store` can't be loaded. Secrets must then not be stored at all. */
 export const secureStore: SecureStore | null = loadStore();
 
 function loadStore(): SecureStore | null {

@@ -129,7 +129,10 @@ async function reading<T>(
   }
 }
 
-/** Yields entries one by one. All of the library's objects at once would fill a phone's memory. */
+/**
+ * Yields an archive's entries one by one, because the zip library's objects for all of them would
+ * fill a phone's memory.
+ */
 async function* entriesIn(file: FileHandle, signal: AbortSignal): AsyncGenerator<Entry> {
   const reader = new ZipReader(new ArchiveReader(file), { decodeText });
   let count = 0;

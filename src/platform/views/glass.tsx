@@ -20,7 +20,7 @@ export function GlassView({ glassStyle, ...props }: GlassViewProps): ReactNode {
 }
 
 export interface BlurViewProps extends ViewProps {
-  /** From 0 to 100. */
+  /** The strength of the blur and its tint, from 0 to 100. */
   intensity: number;
   /** The radius of the blur is `intensity` divided by this. */
   reductionFactor: number;

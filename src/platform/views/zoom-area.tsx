@@ -13,7 +13,8 @@ interface Size {
 export interface ZoomAreaProps {
   viewport: Size;
   /**
-   * The content's own size. It is fitted into the viewport. If the size is 0, nothing can be moved.
+   * The content's own size. It is fitted into the viewport. While the size isn't known it is 0, and
+   * the content can't be zoomed.
    */
   content: Size;
   /** When this becomes `false`, the zoom is reset. */

@@ -184,7 +184,7 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
     publish: createWakuPublish({ ...ports, outlet: () => connection, now, pause }),
 
     preparePublish(): void {
-      // If this fails, `publish` opens its own stream and reports the error.
+      // If no stream can be opened in advance, `publish` opens one itself.
       void connection?.node.lightpushPrepare(connection.relays.current, PREPARED_MS);
     },
 

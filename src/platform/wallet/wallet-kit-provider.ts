@@ -30,7 +30,7 @@ export interface WalletSession {
   /** Missing if the wallet has only sent its accounts. */
   chains?: string[];
   peerName: string;
-  /** The links by which this app opens the wallet app. */
+  /** The wallet app's own links. This app opens the wallet with them. */
   redirect?: WalletRedirect;
 }
 

@@ -157,8 +157,8 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     },
 
     /**
-     * Saves the note. With "confirmed", shows the text only after it was saved, and rejects if that
-     * fails.
+     * Saves the note on this device, and then in the background in the store. With "confirmed",
+     * shows the text only after this device has saved it, and rejects if that fails.
      */
     async setGroupNote(
       owner: Did,

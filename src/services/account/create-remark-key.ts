@@ -34,7 +34,8 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 
     /**
-     * Loads the key for the identity's own data on servers. Null if this device doesn't have it.
+     * Loads the key that encrypts the identity's settings and notes about groups on servers. Null
+     * if this device doesn't have it.
      */
     async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
       const key = await get(nameOf(did));

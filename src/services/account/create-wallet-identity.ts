@@ -19,7 +19,7 @@ interface WalletIdentityPorts extends Pick<typeof settings, 'updateAccountSettin
 
 const SETTINGS_VERSION = 1;
 
-/** Remembers on which blockchain a wallet's identity was created, also for other devices. */
+/** Remembers on which blockchain a wallet's identity was created, and tells its other devices. */
 export function createWalletIdentity(ports: WalletIdentityPorts) {
   const inTurn = createKeyedQueue();
   const clears = new Map<string, number>();

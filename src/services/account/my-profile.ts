@@ -99,8 +99,8 @@ export function createMyProfile(ports: MyProfilePorts) {
       .catch(logFailure('[my-profile] 清理头像展示缓存失败:'));
 
   /**
-   * Returns the version for the next write. It is higher than the last known one, even if the clock
-   * of this device is slow.
+   * Returns the version for the next profile that is sent to the server. It is higher than the last
+   * known one, even if the clock of this device is slow.
    */
   const nextVersion = (): number =>
     Math.max(ports.serverTimeNow(), (profile.get().version ?? 0) + 1);

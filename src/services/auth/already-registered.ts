@@ -3,8 +3,8 @@ import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 export type FoundSession = Exclude<RecoveryOutcome, null | string>;
 
 /**
- * Whether the sign-in belongs to an active identity. After an identity was revoked, the sign-in can
- * be used for a new one.
+ * Whether the account or wallet that the user signed in with has an active identity. If its
+ * identity was revoked, it can be used for a new one.
  */
 export const isAlreadyRegistered = (
   outcome: RecoveryOutcome | undefined,

@@ -13,7 +13,7 @@ interface LocalIdentityPorts
 }
 
 /**
- * Makes sure that the identities on this phone keep their device keys while the user adds another
+ * Functions that protect the device keys of this phone's identities while the user adds another
  * one.
  */
 export function createLocalIdentity(ports: LocalIdentityPorts) {

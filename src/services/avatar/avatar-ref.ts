@@ -21,7 +21,7 @@ export const isBuiltinAvatarUri = (uri: MaybeRef): uri is BuiltinAvatarUri =>
 
 export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 
-/** Whether the picture has to be downloaded. */
+/** True for uploaded pictures, false for built-in ones and invalid values. */
 export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => avatarHash(ref) !== null;
 
 /**

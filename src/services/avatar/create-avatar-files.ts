@@ -37,7 +37,10 @@ interface AvatarFilesPorts {
   presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
 }
 
-/** Downloads and stores the pictures that an identity sees. Only valid pictures are stored. */
+/**
+ * Downloads and stores the avatars of people and groups that an identity sees. Only valid pictures
+ * are stored.
+ */
 export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
   const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
   let temporaryFiles = 0;

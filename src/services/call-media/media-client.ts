@@ -160,7 +160,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     get raw(): SfuRoom | null {
       return state.room;
     },
-    /** The object that takes the media keys of the current room. */
+    /** Holds the keys that encrypt the current room's sound and pictures. */
     get rawKeyProvider(): SfuKeyProvider | null {
       return state.keyProvider;
     },

@@ -5,7 +5,7 @@ export const CALL_HEARTBEAT_MS = 2000;
  * for this long.
  */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
-/** A poor quality counts only after it has lasted this long, because the quality flickers. */
+/** How long a connection's quality must be poor before it counts as weak, because it flickers. */
 export const CALL_POOR_HOLD_MS = 5000;
 export const CALL_HEALTHY_HOLD_MS = 4001;
 

@@ -132,8 +132,9 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
       return;
     }
-    // After a lost connection, the room turns the microphone on again. While `audioGate` is set, it
-    // is disabled, because the two people in the call mustn't hear each other yet.
+    // After a lost connection, the room turns the microphone on again. While `audioGate` is set,
+    // the microphone is disabled, because the two people in the call mustn't hear each other before
+    // both are ready.
     if (state.audioGate?.room === room && publication.track) {
       silence.silenceTrack(publication.track, false);
     }

@@ -56,7 +56,10 @@ export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: Roo
 
 export type RoomSilence = ReturnType<typeof createRoomSilence>;
 
-/** Turns off this device's microphone and camera, and stops the tracks of the others. */
+/**
+ * Turns off this device's microphone and camera, and stops playing the other participants' sound
+ * and videos.
+ */
 export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const participant of [room.localParticipant, ...room.remoteParticipants.values()]) {
     for (const { track } of participant.trackPublications.values()) attempt(() => track?.stop());

@@ -203,8 +203,8 @@ function observationOf({ call }: ChatMessage): TerminalObservation | null {
 }
 
 /**
- * Updates the record of a call. One that was read or handled stays so, even if the call's result
- * changes later.
+ * Updates the record of a call. It stays read if the user has read it or answered the call on this
+ * device, even if the call's result changes later.
  */
 function withEntry(message: ChatMessage, entry: CallRecordEntry, isRead: boolean): ChatMessage {
   const ts = entry.ts ?? message.ts;

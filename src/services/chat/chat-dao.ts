@@ -47,7 +47,8 @@ const NOT_UNREAD = Array.from(CALL_RESULTS_NOT_UNREAD, (result) => `'${result}'`
 const MENTION_BODY = encodeBody(MENTION).slice(0, -1);
 
 /**
- * Counts the unread messages before a given position. The conditions must match `countsAsUnread`.
+ * Selects a conversation's unread messages that are older than a given one. The conditions must
+ * match `countsAsUnread`.
  */
 const UNREAD_BEFORE = `FROM message
   WHERE conv_id = ? AND ts > ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)

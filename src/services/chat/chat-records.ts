@@ -98,7 +98,10 @@ export interface ChatMessage {
   undecryptable?: boolean;
   /** Why sending the message failed. */
   error?: string;
-  /** The emojis of each person. The keys are "me", DIDs, or signing keys. */
+  /**
+   * The emojis of each person. The keys are "me", DIDs, or members' signing keys in a private
+   * group.
+   */
   reactions?: Record<string, string[]>;
   call?: CallRecord;
   meeting?: MeetingRecord;

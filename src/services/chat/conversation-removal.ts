@@ -57,8 +57,9 @@ export function createConversationRemoval(
   };
 
   /**
-   * Returns the time before which messages are removed, or undefined if the whole conversation is.
-   * Without a connection, removing takes a while, and messages from after `removedAt` must stay.
+   * Returns the time before which messages are removed, or undefined if the conversation is
+   * removed, too. Messages that were written after the user chose to remove it, at `removedAt`,
+   * stay.
    */
   function newBeginning(conversation: Conversation, removedAt: number): number | undefined {
     const written = conversation.messages.filter(
@@ -89,7 +90,8 @@ export function createConversationRemoval(
       return withUnread({ ...entry, messages: left, hasMore: false, unreadBefore: 0 });
     });
     state.emit();
-    // The conversation stays, but its saved row may still hold the preview of a removed message.
+    // With `since`, the conversation stays. Its saved row may still hold the preview of a removed
+    // message.
     if (since !== undefined) state.persistConversation(id);
   }
 
@@ -106,8 +108,9 @@ export function createConversationRemoval(
   }
 
   /**
-   * Deletes the present messages at once, because the app may end while the newest ones are being
-   * pulled. Messages that this pull brings are deleted afterwards.
+   * Deletes the conversation's messages at once, because the app may end during the next step:
+   * fetching the newest messages, so that deleted ones don't come back later. Those from before the
+   * removal are then deleted, too.
    */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;

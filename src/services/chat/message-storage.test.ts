@@ -191,7 +191,7 @@ test('what comes in while the database is read joins the stored talk', async () 
 
   const storage = start();
   const { state, loadChatForDid } = storage;
-  // A push wakes the app, and the user opens it at the same moment.
+  // A push wakes the app while the user opens it, so the conversations are loaded twice at once.
   void loadChatForDid(did);
   add(storage, 'begun', text('2', 2));
   const loading = loadChatForDid(did);
@@ -331,7 +331,7 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   insertMessages
     .mockImplementationOnce(dao.insertMessages)
     .mockRejectedValueOnce(new Error('full'));
-  // Writes these people's messages now instead of at the end of the batch.
+  // Starts to save the first 300 messages of each chat before the others arrive.
   state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
   for (const id of peers) take(id, 300, 600);
   expect(await dao.hasMessage(db, 'going on 0')).toBe(true);

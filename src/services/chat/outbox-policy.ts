@@ -22,14 +22,14 @@ export const canRetry = (retries: number): boolean => retries < OUTBOX_MAX_RETRY
 export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason);
 
 /**
- * Whether sending failed because the relay service was still starting. Such failures aren't
- * counted.
+ * Whether sending failed because the relay service was still starting. Such a failure doesn't use
+ * up one of the limited attempts to send.
  */
 export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
 /**
- * The time until the next attempt to send while the relay service is still starting. Starting
+ * The time until the next attempt to send while the app is still starting its relay service. That
  * usually takes seconds. If it takes longer, the attempts become rarer, so that they don't keep the
  * phone busy.
  */
@@ -44,8 +44,8 @@ export const offlineWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs, BACKOFF_MS[0]), BACKOFF_MS[4]);
 
 /**
- * Whether a text failed because the user is muted in the group or isn't a member. No member shows
- * it then.
+ * Whether a text failed because the user is muted in the group or isn't a member. The other members
+ * don't see such a text.
  */
 export const isRefusedByGroup = (reason: string): boolean =>
   /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);

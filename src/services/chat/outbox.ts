@@ -94,8 +94,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
   let ticker: ReturnType<typeof setInterval> | undefined;
 
   /**
-   * Returns the identity's database, and a function that tells whether the outbox still uses it
-   * after a wait.
+   * Returns the identity's database. `isCurrent` tells whether it is still open and the outbox
+   * hasn't been stopped since.
    */
   function begin() {
     const begun = generation;

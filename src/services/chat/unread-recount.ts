@@ -48,8 +48,8 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
 
   return {
     /**
-     * Counts a conversation's unread messages again. Call this after every change. The database is
-     * only asked if the number may have changed.
+     * Counts a conversation's unread messages again. Call this after every change of its messages
+     * or its read position. The database is only asked if the number may have changed.
      */
     recountUnread: (id: string): void =>
       void recount(id).catch((error) => {

@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { createAudioRouteController } from './audio-route-controller';
 
-/** `routes` are the platform's answers in order. The last one is repeated. */
+/**
+ * `routes` says where the platform plays the sound, each time it is asked. The last one is
+ * repeated.
+ */
 function setUp(...routes: string[]) {
   vi.useFakeTimers();
   const controller = createAudioRouteController();

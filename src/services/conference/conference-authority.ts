@@ -142,7 +142,7 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
           if (status === 'closed') onClosed();
         }),
       ];
-      // Members who are already in the meeting aren't announced as new, so `announce` is left out.
+      // Members who were there before the user aren't announced as new, so `announce` is left out.
       applySnapshot({ session, resolveName });
       return () => {
         for (const stop of stops) stop();

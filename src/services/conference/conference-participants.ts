@@ -119,8 +119,8 @@ export function createConferenceParticipants({
         ...member,
         weak: quality === 'poor' || mediaLost,
         mediaLost,
-        // `isGone` alone isn't enough, because the member may be on the way into the room for the
-        // first time.
+        // `isGone` is also true for a member who hasn't been in the media room yet, and who
+        // therefore isn't reconnecting.
         reconnecting: mediaLost || (member.reconnecting && isGone === true),
         speaking: member.speaking && !mediaLost,
       });

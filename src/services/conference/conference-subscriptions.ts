@@ -38,8 +38,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
   function updateVideo(): void {
     const { members } = store.conferenceState();
     plan = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
-    // `plan` is limited to a few members. The others are visible too, and get this quality. Without
-    // a request, the server would send their videos in full size.
+    // `plan` sets the quality of a few videos only. The others are shown too, and get this quality.
+    // Without a request, the server would send them in full size.
     const quality = view.mode === 'stage' ? 'low' : 'medium';
     const planned = new Set(plan.map(({ did }) => did));
     const others = members.filter(

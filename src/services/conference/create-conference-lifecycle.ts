@@ -52,8 +52,8 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     // Android 14 stops an app whose foreground service declares that it uses the camera, if the
     // user hasn't permitted that.
     const withCamera = isVideo && (await ports.permissions.cameraPermissionGranted());
-    // If the meeting has ended meanwhile, the foreground service must not start, because nothing
-    // would end it.
+    // If the meeting has ended while the permissions were checked, the foreground service must not
+    // start, because nothing would end it.
     if (isLive) await foreground.begin({ title, text: '', withCamera, micGranted });
     if (isLive) await foreground.updateCamera(isFilming(state), { title, text: '' });
   }

@@ -187,8 +187,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       }),
       session.channel.subscribeStatus(lookAtState),
       media.onParticipantChange(applyParticipants),
-      // While a member is reconnecting, the last state of their camera is kept, so it has to be
-      // checked afterwards.
+      // While a member reconnects, screens show their camera as it was before. Once they are back,
+      // this updates it.
       watchLinks(applyParticipants),
       media.onActiveSpeakers((identities) => {
         store.setSpeaking(identities.map(didOfIdentity));

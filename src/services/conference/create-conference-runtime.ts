@@ -66,8 +66,9 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
     const { channel } = session;
     const crypto = input.crypto ?? createMediaCrypto();
 
-    // The distributor would call `refuse` to send members a new secret for sound and pictures. That
-    // never happens, because a meeting keeps the secret that its invitations contain.
+    // `createMmsDistributor` requires functions that send members a new secret for sound and
+    // pictures. They are never called, because a meeting keeps the secret that its invitations
+    // contain.
     const refuse = async (): Promise<never> => {
       throw new Error('group rekey is disabled in 0.6.0');
     };

@@ -1,4 +1,7 @@
 export const MEETING_CAPACITY = 20;
 
-/** The most videos that are received at the same time while the members are shown as a list. */
+/**
+ * How many videos get a quality of their own while the members are shown as a list. All others come
+ * in medium quality.
+ */
 export const VIDEO_TILE_MAX = 3;

@@ -74,10 +74,10 @@ type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
 
 /**
- * Saves the meeting that this device is in, in case the app ends before the meeting does. When the
- * meeting is over, its host has to tell the group:
+ * Saves the meeting that this device is in, in case the app ends before the meeting does. A group's
+ * meeting ends for everybody when its host leaves, and only the host then tells the group:
  *
- *   in it ── left, or over ─────────────────────────────┐
+ *   in it ── the user leaves, or it ends ───────────────┐
  *     └── the app starts anew ── there is no way back ──┴─► the host tells the group ──► forgotten
  *                            └── its page was reloaded ──► in it
  */
@@ -173,7 +173,10 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
       await finish(owner, meeting);
     },
 
-    /** After a sign-in, returns to the meeting that the app was in when it closed, or ends it. */
+    /**
+     * After a sign-in, returns to the meeting that the app was in when it closed. If that fails,
+     * the user counts as having left it.
+     */
     async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);
       if (!meeting) return;

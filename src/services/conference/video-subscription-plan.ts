@@ -18,11 +18,14 @@ export interface ConferenceView {
 
 interface PlanInput extends ConferenceView {
   members: readonly Pick<ConferenceMember, 'did' | 'isSelf' | 'videoOn' | 'speaking'>[];
-  /** The members whose videos are received now. */
+  /** The members whose videos were chosen last time. */
   current: readonly Did[];
 }
 
-/** Chooses which videos to receive: first those already shown, then those of speakers. */
+/**
+ * Chooses a few videos and their quality: first those chosen last time, then those of speakers. The
+ * other videos are received too, in a quality that the caller sets.
+ */
 export function planVideoSubscriptions({
   members,
   mode,
@@ -47,8 +50,8 @@ export function planVideoSubscriptions({
     ];
   }
   const picked = pick(candidates, VIDEO_TILE_MAX);
-  // The first video gets a better quality, because it has a row to itself, except when there are
-  // exactly two.
+  // If one or three videos are chosen, the first usually has a row to itself, so it gets a better
+  // quality.
   return picked.map((did, index) => ({
     did,
     quality: index === 0 && picked.length !== 2 ? 'high' : 'medium',

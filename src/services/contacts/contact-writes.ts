@@ -24,7 +24,7 @@ interface Neighbours {
 
 const stale = () => new CodedError('ERR_STALE_SESSION');
 
-/** Changes that a screen waits for. They apply here only after the store has accepted them. */
+/** Removes or renames a contact on the server, and only then on this device. */
 export function createContactWrites(
   list: ContactList,
   ports: ContactWritePorts,

@@ -119,8 +119,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     refreshBlocksFromStore,
 
     /**
-     * Loads the list of blocked people, and tries until that succeeds. No messages may be accepted
-     * before, because their senders could be blocked.
+     * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds. No
+     * messages may be accepted before, because their senders could be blocked.
      */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
       awaitedFor = did;

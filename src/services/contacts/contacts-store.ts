@@ -57,7 +57,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     // The remark must be saved on this device before it is sent. Otherwise, if the app were killed
     // in between, the next start could replace it on the server with the old one.
     await list.saved();
-    // The remark is only in the list of `owner`, which may have signed out in the meantime.
+    // Only the contact list of `owner` contains the remark, and they may have signed out since the
+    // change.
     if (!list.isLoadedFor(owner)) throw new CodedError('ERR_STALE_SESSION');
     const remark = list.find(did)?.remark;
     if (change === 'add') {

@@ -103,8 +103,9 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // If the profile is missing, there may be no connection. Then `nameOf` must not use its
-        // cache (maximum age 0): a card with only the username would count as up to date.
+        // If the profile is missing, perhaps for lack of a connection, the username isn't taken
+        // from the cache (maximum age 0). Otherwise a card without nickname and picture would count
+        // as up to date.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });

@@ -81,7 +81,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     return person;
   }
 
-  /** The name for everything that leaves the device. It never contains the private remark. */
+  /**
+   * The person's name for texts that others will read, such as mentions. It never contains the
+   * user's private remark.
+   */
   const nameForOthers = (did: Did): string =>
     personName({ ...findPerson(did), remark: undefined }, shortDid(did));
 
@@ -113,7 +116,10 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
       });
   }
 
-  /** Collects people whose names are missing in a list, and requests them together. */
+  /**
+   * Requests a person's names and picture, unless this was done recently. Calls at the same moment
+   * are combined.
+   */
   function notePeerCardMiss(did: Did): void {
     if (!isDue(bodyOf(did))) return;
     if (missing.size === 0) {

@@ -90,8 +90,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     },
 
     /**
-     * Runs a request that its caller waits for. If it succeeds, earlier unsent changes for this
-     * peer are dropped.
+     * Runs a request that removes a contact or saves their remark. If it succeeds, an unsent `add`
+     * or `remark` for this contact is dropped, because the request replaces it.
      */
     async write<T>(did: Did, task: () => Promise<T>): Promise<T> {
       const slot = slotOf({ did, change: 'add' });

@@ -14,8 +14,9 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * How many missing messages another device of the user may skip at once. It may have sent messages
- * for weeks while this device was off.
+ * How many messages from another device of the user may be missing before one that arrives. If more
+ * are missing, that one can't be decrypted. The limit is high, because the other device may have
+ * sent messages for weeks while this one was off.
  */
 export const OWN_MAX_SKIP = 10 * MAX_SKIP;
 

@@ -117,7 +117,7 @@ const pairingContext = ({ channelId, deviceId }: PairOffer): Uint8Array =>
 export const parsePairGrant = (bytes: Uint8Array): PairGrant =>
   checkPairGrant(failingAs('INVALID_INPUT', 'PairGrant 反序列化失败：', () => parseJson(bytes)));
 
-/** Checks the known fields and returns only them. */
+/** Checks the data with which a new device joins the identity. Unknown fields are removed. */
 function checkPairGrant(value: unknown): PairGrant {
   const identity = pickTexts(value, ['did', 'accountIkPub']);
   if (!identity) {

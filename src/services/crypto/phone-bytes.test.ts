@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { primitives } from '@/platform/primitives/primitives.ts';
 
-// The package for phones has the same functions as Node's module, and also returns `Buffer`
+// The package for phones has the same functions as Node's `crypto`, and also returns `Buffer`
 // objects.
 vi.mock('react-native-quick-crypto', async () => {
   const crypto = await import('node:crypto');

@@ -185,8 +185,8 @@ describe('deleting a record', () => {
     const { device, session, removeOwned, withSessionLock } = await setUpSuspended();
     withSessionLock.mockImplementationOnce(async (task) => {
       removeOwned.mockClear();
-      // The sessions of the deleted device are removed once the session lock is free. The task that
-      // has the lock may save another identity's record before that.
+      // While the deletion of a device's record waits for the session lock, another identity's
+      // record may be saved. The deleted device's sessions must still be removed.
       await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
       return task();
     });

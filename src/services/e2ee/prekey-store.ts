@@ -17,8 +17,8 @@ interface Neighbours {
 export type PrekeyStore = ReturnType<typeof createPrekeyStore>;
 
 /**
- * Changes prekeys directly in the stored record, because the copies that callers hold may be
- * outdated.
+ * Changes a device's prekeys directly in storage, because the `DeviceSession` that a caller holds
+ * may be outdated.
  */
 export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighbours) {
   return {

@@ -69,8 +69,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // There is no cutoff, because the first message from this peer's device already belonged to a
-  // chain. The stored sequence number was saved later.
+  // If chains are saved without a cutoff, this peer's device sent nothing before the app knew
+  // chains. The stored sequence number is then from a later message.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

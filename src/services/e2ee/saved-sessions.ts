@@ -3,8 +3,8 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { DeviceSession } from './device-record';
 
 /**
- * Tells listeners that a device session was saved. Screens only get a counter, which grows each
- * time.
+ * Passes this device's own keys to listeners whenever they are saved. Screens only get a counter,
+ * which grows each time.
  */
 export function createSavedSessions() {
   const epoch = createSnapshot(0);

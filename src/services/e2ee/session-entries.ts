@@ -18,7 +18,8 @@ export function setLocalSessionTag(ikPub: string | null | undefined): void {
 
 /**
  * Runs a task with the sessions of one identity, even if another identity becomes active. Otherwise
- * sessions could be read from one identity and saved to the other. Only one task may run at a time.
+ * sessions could be read from one identity and saved to the other. Call it only inside the session
+ * lock, because only one such task may run at a time.
  */
 export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): Promise<T> {
   heldTag = sessionTagOf(ikPub);
@@ -29,14 +30,14 @@ export async function holdSessionsOf<T>(ikPub: string, task: () => Promise<T>): 
   }
 }
 
-/** The name of the device in the storage keys of its sessions. */
+/** This device's name in the storage keys of its sessions. `ikPub` is its own key, not a peer's. */
 export const sessionTagOf = (ikPub: string | null | undefined): string =>
   ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
 
 /**
- * Turns a function that takes a storage key into one that takes a peer's device. The key is
- * determined when the function is called, so that changing the identity meanwhile has no effect on
- * it.
+ * Turns a function that takes a storage key into one that takes a peer's device. The key also
+ * depends on the user's identity. It is determined at the start of each call, so it stays the same
+ * if the user switches to another identity during the call.
  */
 export const forPeerDevice =
   <Rest extends unknown[], Result>(operation: (place: string, ...rest: Rest) => Result) =>

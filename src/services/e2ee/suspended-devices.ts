@@ -54,8 +54,8 @@ export function createSuspendedDevices(
     const changes = tracking.changes();
     const devices = await ports.storeListDevices(did);
     const listed = devices.find((device) => b64ToHex(device.deviceId) === deviceId);
-    // If this phone has published device keys while the server's list was loading, that list may be
-    // outdated.
+    // If this phone has published device keys while the server's list of devices was loading, that
+    // list may be outdated.
     if (tracking.isPublishing(deviceId) || tracking.changes() !== changes) throw unconfirmed();
     if (!listed || listed.revoked) return false;
     if (!listed.signerPub || b64ToHex(listed.signerPub) !== signerPub) throw unconfirmed();

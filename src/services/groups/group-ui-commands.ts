@@ -13,7 +13,10 @@ interface GroupUiCommandPorts {
     typeof relayService,
     'admitMembers' | 'distributeGroupKey' | 'rotateGroupKeyAfterKick'
   >;
-  /** Whether members derive the next key by themselves when somebody joins. */
+  /**
+   * A build setting for all groups: whether members derive the next key by themselves when somebody
+   * joins.
+   */
   keyStep(): boolean;
 }
 

@@ -20,7 +20,7 @@ const RANDOMNESS_LENGTH = 16;
  * with it.
  */
 export interface Credential {
-  /** The name of the backup: 32 bytes in base64. */
+  /** The name of the identity's backup: 32 bytes in base64. */
   readonly index: string;
   /** The same credential leads to a different identity with each salt. */
   didFor(salt: string): Did;

@@ -72,8 +72,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
   function requestDeviceCheck(reason: CheckReason): Promise<void> {
     if (!installed) return Promise.resolve();
     if (running) {
-      // A check by the timer covers less than the others. If one of those is requested while it
-      // runs, it is made afterwards.
+      // The timer's check doesn't ask whether the whole identity was revoked. If another kind of
+      // check is requested while it runs, that one is made afterwards.
       if (reason !== 'tick' && running.reason === 'tick') queued = reason;
       return running.done;
     }

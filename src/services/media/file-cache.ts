@@ -10,7 +10,7 @@ import { isReadable, placeFile } from './place-file';
 import { assertTransferActive } from './transfer/transfer-cancellation';
 
 // This module stores decrypted files, received and sent, and the copies that are shared with other
-// apps.
+// apps. Former versions of the app cut the files' names to `LEGACY_NAME_LENGTH`.
 
 const LEGACY_NAME_LENGTH = 80;
 

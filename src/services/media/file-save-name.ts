@@ -28,7 +28,7 @@ export function fileSaveName(name: string, fallbackName: string, sequence = 0): 
   const number = sequence ? ` (${sequence})` : '';
   const suffix = number + (hasExtension ? base.slice(dot) : '');
   if (bytesIn(stem + suffix) <= MOST_BYTES) return stem + suffix;
-  // If the extension is so long that no name fits before it, the whole text is shortened.
+  // If the extension is so long that no name fits before it, both are shortened as one text.
   return shorten(stem, `…${suffix}`) || shorten(base, `…${number}`);
 }
 
@@ -40,8 +40,8 @@ const shorten = (stem: string, suffix: string): string =>
   keepStart(splitGraphemes(stem), suffix) || keepStart(stem, suffix);
 
 /**
- * Joins as many characters as fit before the suffix. The result is empty if not even the first one
- * does.
+ * Joins as many characters as fit before the suffix in a file name of `MOST_BYTES`. The result is
+ * empty if not even the first one does.
  */
 function keepStart(characters: Iterable<string>, suffix: string): string {
   let left = MOST_BYTES - bytesIn(suffix);

@@ -12,14 +12,15 @@ import { assertTransferActive } from './transfer/transfer-cancellation';
 import { transferIo } from './transfer/transfer-io';
 import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer/transfer-storage';
 
-// This module copies media before they are sent, so that they can be sent again after a restart.
+// Before media are sent, they are copied to one of `OWN_COPY_FOLDERS`, so that they can be sent
+// again after a restart.
 
 const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
   fileSystem.documentFolder + OWN_COPY_FOLDERS[kind];
 
 /**
- * Whether the file is a copy that was made for sending. Copies of single videos lie in another
- * folder and don't count.
+ * Whether the file is a copy that was made for sending. A video that is sent alone is copied to
+ * another folder and doesn't count.
  */
 export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('media'));
 

@@ -39,8 +39,8 @@ export function createVideoTransfer(transfer: typeof mediaTransfer) {
       size: mediaItemSize(item),
       onProgress,
       publish(merged) {
-        // Players choose the format by the file extension. The file needs it here because it is
-        // played from here if it can't be moved to the cache.
+        // If the download can't be moved to the cache, it is played where it is. So it gets its
+        // extension before the move, because players choose the format by it.
         const named = merged.replace(/part$/, videoExtension(item.mime));
         fileSystem.move(merged, named);
         return saveCachedVideo(owner, item, named);

@@ -81,7 +81,9 @@ export function createVoiceNote({ find, createPlayer }: VoiceNotePorts) {
       if (outcome !== 'stale') show({ loading: false });
     },
 
-    /** Allows playing while the screen is visible. Call the returned function when it is hidden. */
+    /**
+     * Lets the user play the voice note until the returned function is called, which also stops it.
+     */
     enter(): () => void {
       isActive = true;
       state.set(SILENT);

@@ -30,7 +30,10 @@ export function createVoiceNotes() {
       };
     },
 
-    /** To be called when the screen is shown. The returned function stops all its notes. */
+    /**
+     * To be called when the screen with the voice notes is shown. The returned function stops those
+     * that still play.
+     */
     enterScreen(): () => void {
       isVisible = true;
       return () => {

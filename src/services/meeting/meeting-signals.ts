@@ -14,7 +14,7 @@ interface SignalDraft {
   type: SignalType;
   content: Sealing[3];
   inviteId?: Uint8Array;
-  /** When the user answered the call, by the media server's clock. */
+  /** When this device's user answered the call, by the media server's clock. */
   clickedAtMs?: bigint;
   /** The only device that can read the signal. Requires a single recipient. */
   toDevice?: Uint8Array;

@@ -81,7 +81,7 @@ function createMedia() {
   };
 }
 
-/** A phone whose codec doesn't encrypt. */
+/** A phone that sends the text "sealed" in place of each encrypted call signal. */
 function createPhone({ didText: did, device, signer, grant }: TestPhone) {
   const media = createMedia();
   const sfu = createSfuConnect({ media, measureCallStep });

@@ -279,7 +279,9 @@ export function createOneToOneMeetings({
       return entering.runtime.connectMedia();
     },
 
-    /** Enters the room while the call is still ringing. Returns whether that worked. */
+    /**
+     * Enters the room as the callee, while the call is still ringing. Returns whether that worked.
+     */
     async standby(meetingId: string, keys: OnKeyProvider): Promise<boolean> {
       const waiting = sessions.get(meetingId);
       if (!waiting) return false;

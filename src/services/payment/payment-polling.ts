@@ -94,8 +94,8 @@ export function createPaymentPolling(ports: PaymentPollingPorts) {
         }
         failures += 1;
       }
-      // If the request after the deadline has failed, another one follows, because a switch to the
-      // wallet may have cut it off.
+      // Gives up after the deadline, unless the last request for payments failed: switching to the
+      // wallet app may have interrupted it, so it is repeated a few times.
       if (isLate && (failures === 0 || failures >= MAX_FAILURES)) {
         trace.end('timeout');
         throw new ServiceError('ERR_TIMEOUT', '未在时限内查到付款到账');

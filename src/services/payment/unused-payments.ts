@@ -37,8 +37,9 @@ const USED_KEY = 'payment.used.v1';
 const inTurn = createQueue();
 
 /**
- * Returns the payments that were used for a registration so recently that they can still be found
- * on the blockchain. The others are deleted, so that nothing stays of a deleted identity.
+ * Returns the payments that were used for a registration in the last half hour. The app no longer
+ * searches the blockchain for older ones, so they are deleted, and nothing stays of a deleted
+ * identity.
  */
 async function readUsed(): Promise<UsedPayments> {
   const stored = ((await kvGet(USED_KEY).catch(nothingIfDamaged)) as UsedPayments | null) ?? {};

@@ -10,9 +10,12 @@ interface CallSync {
    * afterwards.
    */
   ingest(payload: Uint8Array, ref: string): Promise<boolean>;
-  /** Fetches the call from the store, if the app doesn't know it from the push itself. */
+  /**
+   * Fetches the call's invite from the store. Called if the push had none, or one that can't be
+   * used.
+   */
   fallback(ref: string): Promise<unknown>;
-  /** Fetches all new messages from the store. Called if the push itself has brought the call. */
+  /** Fetches the other new messages from the store, after the push itself has brought the call. */
   refresh(): Promise<unknown>;
 }
 

@@ -102,7 +102,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
     debugRawPushToken: async (): Promise<string | null> =>
       (await tokens.acquireToken().catch(unreadable))?.token ?? null,
 
-    /** Registers the token again, even if the stores already know it. */
+    /** Registers this device's push token again, even if the stores already know it. */
     async debugForceRegisterToken(): Promise<void> {
       for (const did of ports.listDids()) {
         await tokens.clearRegisteredState(did).catch(logFailure('[push] 清本地登记状态失败:'));

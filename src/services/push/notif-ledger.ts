@@ -36,7 +36,10 @@ export type NotifLedger = ReturnType<typeof createNotifLedger>;
  * but their records stay.
  */
 export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
-  /** The records are always read and written as a whole, so only one change may run at a time. */
+  /**
+   * All records of notifications are read and written together, so only one change may run at a
+   * time.
+   */
   const inTurn = createQueue();
 
   /** If the stored records couldn't be read, they must not be overwritten. */

@@ -2,7 +2,7 @@ import { type DiagEntry, formatEntry } from '@/diagnostics/create-push-diag-log'
 import type { PushBindState } from './registration/create-privacy-push-bind';
 import type { PushTokenState } from './registration/create-token-registry';
 
-/** Marks log entries that follow a single message from its push to its receipt. */
+/** The prefix of log entries that show, step by step, how messages and receipts are processed. */
 const TRACE = '[receipt]';
 const EDGE = 6;
 

@@ -58,8 +58,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     },
 
     /**
-     * Forgets a false account key. That of the signed-in user can be false if it was looked up
-     * while another identity of this phone was signed in.
+     * Forgets a false account key of the signed-in user. `isFalseForOwn` can't notice it if the key
+     * was looked up while another identity was signed in.
      */
     forgetAccountIk(peer: DidHex): void {
       known.delete(peer);

@@ -59,7 +59,10 @@ export interface EnvQuote {
 }
 
 export interface EnvReaction {
-  /** The row id, in UTF-8, of the message that the reaction is for. */
+  /**
+   * Names the message that the reaction is for, in UTF-8: its sender's device or signing key, ":"
+   * and `seq`.
+   */
   targetMsgId: Uint8Array;
   /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
   reactorDid: Uint8Array;

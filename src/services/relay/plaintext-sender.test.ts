@@ -118,7 +118,8 @@ test('a message is sealed once for all devices but the one that writes', async (
     expect(await openOn(device, messageContent)).toBe('hello');
   }
 
-  // The second message repeats the handshake, because Ben's devices haven't answered yet.
+  // The second message gets the next number. It repeats the handshake, because Ben's devices
+  // haven't answered yet.
   expect(await send(ben.did, bytes('again'), { messageType: MSG_TYPE.REACTION })).toBe(seq + 1);
   expect(last()).toMatchObject({ messageType: MSG_TYPE.REACTION, helloParams: {} });
   const reuseHlc = { l: 5, c: 1 };

@@ -87,7 +87,10 @@ export interface PlaintextSenderPorts {
   requestDeviceCheck(reason: 'send-failed'): Promise<void>;
 }
 
-/** A message that is being sent, with the device session and the transport that it began with. */
+/**
+ * A message that is being sent. `own` and `transport` are those that were in use when `send` was
+ * called.
+ */
 interface Outgoing {
   own: DeviceSession;
   transport: RelayTransport;
@@ -107,9 +110,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Encrypts a message and publishes it after earlier ones to the same peer. Returns null if
-   * `envelopeSink` is set, or if no device can take a receipt or a message to the user's other
-   * devices. If the message fails after it got its number, the error has that number as `sentSeq`.
+   * Encrypts a message and publishes it after earlier ones to the same peer. With `envelopeSink`,
+   * gives the encrypted message to that function instead, and returns null. Also returns null if no
+   * device can take a receipt or a message to the user's other devices. If the message fails after
+   * it got its number, the error has that number as `sentSeq`.
    */
   function send(
     peer: Did,
@@ -195,8 +199,9 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const { messageType, allowHandshake = false, envelopeSink, reuseHlc } = options;
     mark('lock_acquired');
     checkAccount(outgoing);
-    // Fails before the message is encrypted if there is no connection. An encrypted message that is
-    // never sent uses up keys, and the receiver can skip only a limited number of missing messages.
+    // Messages with an `envelopeSink` don't go over the relay. Others fail without a connection to
+    // it, before they are encrypted: an encrypted message that is never sent uses up keys, and the
+    // receiver can skip only a limited number of missing messages.
     if (transport.state === 'closed' && !envelopeSink) throw new Error('relay-service 未连接');
     const sessions = await openSessions(targets, { own, prekeys, messageType, allowHandshake });
     if (!sessions) {

@@ -3,7 +3,10 @@ import { holdSessionsOf } from '@/services/e2ee/ratchet-store';
 interface LockOptions {
   /** Tasks with this priority run before all others. */
   priority?: 'high' | undefined;
-  /** The identity key of the signed-in device whose sessions the task uses. */
+  /**
+   * This device's own `ik`. The task uses the sessions of its identity, even if the user switches
+   * to another one meanwhile.
+   */
   ikPub?: string | undefined;
 }
 

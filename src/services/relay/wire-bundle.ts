@@ -96,7 +96,7 @@ export const messageNotForDevice = ({ wraps }: Pick<Bundle, 'wraps'>, deviceHex:
 export const hasWrapForDevice = (bundle: MaybeBundle, deviceHex: string): boolean =>
   wrapIndexForDevice(bundle, deviceHex) >= 0;
 
-/** Which of a message's encrypted keys is for this device, by index. -1 if there is none. */
+/** The index of the message's encrypted key for the device `deviceHex`. -1 if there is none. */
 export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): number =>
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 

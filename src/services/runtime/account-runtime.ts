@@ -8,7 +8,10 @@ export interface AccountRuntimePorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
   /** Finds the address of the identity's server and keeps it in memory. Empty if there is none. */
   resolveStoreForDid(did: Did): Promise<string>;
-  /** Loads the list of blocked people. Tries until that succeeds or another identity is loaded. */
+  /**
+   * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds or another
+   * identity is loaded.
+   */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
   /**
    * Loads the rules for who may write to the identity. Fails only if loading the list of blocked
@@ -31,7 +34,9 @@ export interface AccountRuntimePorts {
 
 /** Creates the function that starts everything an identity needs on this phone. */
 export function createAccountRuntime(ports: AccountRuntimePorts) {
-  /** Whether this device has keys for the identity and the start has not been cancelled. */
+  /**
+   * Whether this device has keys for the identity, and starting its services hasn't been cancelled.
+   */
   async function isCurrent(did: Did, signal: AbortSignal): Promise<boolean> {
     if (signal.aborted) return false;
     const session = await ports.loadDeviceSession();

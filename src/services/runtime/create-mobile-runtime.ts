@@ -170,8 +170,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
   }
 
   /**
-   * If messaging was already started, for example by a push, this refreshes everything, as when the
-   * user returns to the app.
+   * Refreshes everything, as when the user returns to the app. Only does so if messaging was
+   * already started, for example by a push, and no call is running.
    */
   function goOn(startedAt: number | null): void {
     if (startedAt !== null && !ports.isInCall()) comeBack(serverTimeNow() - startedAt);

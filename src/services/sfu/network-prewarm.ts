@@ -14,7 +14,7 @@ interface NetworkPrewarmPorts {
 
 export type CallNetworkPrewarmer = ReturnType<typeof createNetworkPrewarmer>;
 
-/** Contacts a media server before a call, so that its name and the handshake are cached. */
+/** Contacts a media server before a call, so that its IP address and TLS session are cached. */
 export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
   const { fetch, measureCallStep, nowMonotonic } = ports;
   const warmUps = createWarmUps(nowMonotonic);

@@ -9,8 +9,8 @@ export const DEPRIORITIZE_MS = 300_000;
 const PROBE_TIMEOUT_MS = 1500;
 const MAX_SAMPLE_AGE_MS = 30_000;
 /**
- * Lower scores are better. A relay is also used if its score is at most this many times that of the
- * best one. This spreads the clients over several relays.
+ * Message relays are scored by their delay and load, and lower is better. One of those with at most
+ * this many times the best score is chosen at random, which spreads the clients.
  */
 const NEAR_BEST = 1.2;
 
@@ -52,7 +52,8 @@ function createRelaySelector({
     stat.accepting && (pushedBack.get(record.peerId) ?? 0) <= at;
 
   /**
-   * Measures how fast and how busy a relay is. Null if it gives no usable answer. The log says why.
+   * Measures how fast and how busy a message relay is. Null if it gives no usable answer, or if its
+   * entry in the directory has no peer id.
    */
   async function probeOne(
     record: RelayEntry,
@@ -79,8 +80,8 @@ function createRelaySelector({
   }
 
   /**
-   * Measures how fast and how busy all relays are. If a measurement is already running, returns its
-   * result.
+   * Measures how fast and how busy the given message relays are. If a measurement is already
+   * running, returns its result.
    */
   function probeAll(
     relays: readonly RelayEntry[],

@@ -6,7 +6,7 @@ const REGION_PENALTY = 80;
 /** What a message relay reports about itself. Missing numbers are NaN. */
 export interface RelayStat {
   peerId: string;
-  /** When the relay measured its load, in server time. */
+  /** When the message relay measured its load, in server time. */
   sampledAt: number;
   clients: number;
   maxClients: number;

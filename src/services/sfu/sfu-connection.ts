@@ -1,4 +1,4 @@
-/** The instances that the app uses to find media servers and to connect to their rooms. */
+/** The functions with which the app finds media servers and connects to their rooms. */
 
 import { SFU_STATIC_CANDIDATES } from '@/core/build-config';
 import { pushLog } from '@/diagnostics/push-diag-log';

@@ -17,7 +17,7 @@ import { normalizeWsUrl } from './ws-url';
 
 const SIGN_TAG = 'quenda:sfu-record:v1';
 const SIGNATURE = 11;
-/** How much older or newer than the present server time a media server's record may be. */
+/** How old, or how far in the future, a media server's signed description of itself may be. */
 const FRESHNESS_WINDOW_MS = 600_000;
 
 /** A media server that may host a call. */

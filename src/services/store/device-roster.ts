@@ -49,8 +49,8 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
 
   return {
     /**
-     * Returns the devices of an identity. With `maxStaleMs`, a list that was read ahead is used if
-     * it isn't older than this.
+     * Returns the devices of an identity. With `maxStaleMs`, a list that `warmStoreDevices` has
+     * read is used if it isn't older than this.
      */
     async storeListDevices(
       did: Did,

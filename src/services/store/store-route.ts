@@ -28,9 +28,8 @@ const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
 /**
- * Returns the store that the relays name for an identity, for checking whether it exists or for
- * creating it. Fails if no relay answers: a guessed store might not know the identity, and nobody
- * would find one that is created there.
+ * Returns the store that the relays name for an identity. Fails if no relay answers: a guessed
+ * store might not know the identity, and nobody would find an identity that is created there.
  */
 export const resolveStoreForAccount = (did: Did): Promise<string> =>
   resolve('receiver', didHex(did), { mayGuess: false });
@@ -50,8 +49,8 @@ export const resolveStoreForBackupIndex = (indexHex: string): Promise<string> =>
   resolve('backup', indexHex);
 
 /**
- * Runs a request. If the store turns out to be the wrong one, it is looked up again and the request
- * repeated.
+ * Sends a request to the store that `resolveStore` returns. If that store can't be reached or
+ * doesn't keep the requested data, looks up the store again and repeats the request once.
  */
 export async function withRouteSelfHeal<T>(
   invalidate: () => Promise<void>,

@@ -76,9 +76,9 @@ const QUICK_MS = 2000;
 let mostOnPage = Number.POSITIVE_INFINITY;
 
 /**
- * If the message after which to read on is dated further in the future than this, the app checks
- * that the store has it, because the store may have made it up. Smaller differences come from the
- * devices' clocks.
+ * The store tells the app after which message to read on. If that message is dated further in the
+ * future than this, the app asks for it, because the store may have made it up. Smaller differences
+ * come from the devices' clocks.
  */
 const CLOCKS_DIFFER_MS = 60_000;
 

@@ -20,8 +20,8 @@ const MAX_TTL_MS = 300_000;
 const MAX_STALE_MS = 7 * 24 * 60 * 60_000;
 const STALE_LIFETIME_MS = 30_000;
 /**
- * How long an answer without a store is kept. Otherwise the relays would be asked again for every
- * message.
+ * How long to remember that the relays know no reachable store for an identity or chat. Otherwise
+ * they would be asked again for every message.
  */
 const USELESS_LIFETIME_MS = 30_000;
 
@@ -95,8 +95,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
     const { resp, at, ttlMs } = Object(stored) as Partial<StoredRoute>;
     if (!resp || typeof at !== 'number' || typeof ttlMs !== 'number') return undefined;
 
-    // `at` may lie in the future if the phone's clock was ahead. Without `abs`, the answer would
-    // stay valid until then.
+    // `at`, when the answer was saved, may lie in the future if the phone's clock was ahead.
+    // Without `abs`, the saved answer would stay valid until then.
     const age = Math.abs(now - at);
     if (age >= MAX_STALE_MS) return undefined;
     if (age < ttlMs) {

@@ -19,7 +19,7 @@ export type PackDownload =
       models: number;
       /** The language into which texts will be translated with these models. */
       tgt: LanguageCode;
-      /** Set when the models were found on the device. */
+      /** Set once all models of this download are on the device. */
       done?: true;
     }
   | { error: true };

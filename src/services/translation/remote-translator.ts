@@ -22,7 +22,10 @@ interface RemoteTranslatorPorts {
   requireSession: typeof requireSession;
 }
 
-/** Sends one request, without retrying. Fails if nobody is signed in, or with a `ServiceError`. */
+/**
+ * Requests one translation, without retrying. Fails if nobody is signed in, or with a
+ * `ServiceError` if the service returns no translation.
+ */
 export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
   async function remoteTranslate(
     kind: RemoteService,

@@ -5,7 +5,7 @@ import { ServiceError } from '@/services/http/service-error';
 const MOST_NAME = 50;
 const MOST_CHANGELOG = 5000;
 
-/** The name service's description of the newest version. */
+/** The app's newest version, according to the server that also manages the usernames. */
 export interface AppVersionInfo {
   build: number;
   version_name: string;
@@ -13,7 +13,7 @@ export interface AppVersionInfo {
   url: string;
   platform: string;
   changelog: string;
-  /** For how many seconds the app may use this description before it asks the server again. */
+  /** How many seconds the app waits before it asks the server for the newest version again. */
   ttl?: number;
 }
 

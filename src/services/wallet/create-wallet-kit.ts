@@ -10,7 +10,10 @@ import { addrFromSession, sessionEvmChains } from './create-wallet-connector';
 import type { createWalletOpening } from './wallet-opening';
 import type { WalletApp } from './wallet-spec';
 
-/** Time limit for starting a connection. Without a network, the provider would wait forever. */
+/**
+ * Time limit for preparing the connection to a wallet. Without a network, the wallet library would
+ * wait forever.
+ */
 const START_MS = 20_000;
 const DISCONNECT_MS = 8000;
 

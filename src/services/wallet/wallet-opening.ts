@@ -34,8 +34,8 @@ export function createWalletOpening(ports: WalletOpeningPorts) {
 
   return {
     async isInstalled({ schemes, wcLinks = [] }: WalletApp): Promise<boolean> {
-      // Asks the phone about complete links too, because some Android apps don't accept a link that
-      // consists only of their scheme.
+      // Also asks whether the phone can open a complete link, because some Android apps don't
+      // accept one that consists only of their scheme.
       for (const link of [...schemes, ...wcLinks.map(({ build }) => build(''))]) {
         if (await canOpen(link)) return true;
       }

@@ -52,7 +52,7 @@ export interface WireGrant {
 
 /** The key that decrypts the message in a `Bundle`, encrypted for one device. */
 export interface Wrap {
-  /** The id of the device that can decrypt `wrap`. */
+  /** The id of the device that can decrypt the message's key in `wrap`. */
   tag?: Uint8Array;
   wrap: Uint8Array;
   hello?: HelloParams;
@@ -130,7 +130,9 @@ export interface Message {
   ackDevice?: Uint8Array;
   anchorHlc?: Hlc;
   mentionAll?: boolean;
-  /** Only the store uses this field. Readers skip it. */
+  /**
+   * The group whose meeting the receiver is invited to. Only servers read this field, not the app.
+   */
   meetingGroupId?: Uint8Array;
 }
 

@@ -226,8 +226,8 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   { version: 18, run: addMuteUntil },
   {
-    // Corrects the kind of private groups that older versions have stored as ordinary ones. They
-    // are recognized by their messages.
+    // Corrects the kind of private groups that older versions have stored as ordinary ones. Their
+    // messages name the sender by a signing key instead of a DID.
     version: 19,
     sql: `
       UPDATE conversation SET kind = 'privacy'

@@ -13,7 +13,7 @@ export const IDENTITY_ROW_H = 64;
 interface Props extends IdentityCaption {
   did: Did;
   isFirst: boolean;
-  /** Whether this identity is signed in. Its row can't be pressed. */
+  /** Whether this identity is signed in. If it is, its row can't be pressed. */
   isCurrent: boolean;
   onPress: () => void;
   /** `rowTop` is the distance from the window's top edge to the row. */

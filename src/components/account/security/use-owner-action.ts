@@ -7,8 +7,9 @@ import type { AuthState } from '@/state/identity-context';
 
 interface Options {
   /**
-   * Carries out the action. Must fail with `NeedPasswordError` if the identity's two-step password
-   * is missing or wrong. The signal is aborted when the user leaves or cancels.
+   * Does what only the identity's owner may do, such as removing a device. Must fail with
+   * `NeedPasswordError` if the two-step password is missing or wrong. The signal is aborted when
+   * the user leaves or cancels.
    */
   act: (credential: ReauthCredential, password: string, signal: AbortSignal) => Promise<void>;
   /** Title of the alert for any failure other than a wrong password. */
@@ -67,8 +68,8 @@ export function useOwnerAction({
 
   return {
     /**
-     * True from the start of the sign-in. It stays true after a success, because the user then
-     * leaves the screen.
+     * True from the moment when the owner begins to sign in again for the action. It stays true
+     * after a success, because the user then leaves the screen.
      */
     isRunning,
     cancel,

@@ -21,7 +21,7 @@ import { useOwnerAction } from './use-owner-action';
 const FAILED = '授权失败';
 const EXPIRED = '这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。';
 
-/** Grants access to the device whose code was scanned last. */
+/** Lets the device whose QR code was scanned last sign in to this identity. */
 export function usePairConfirm() {
   const [offer] = useState(getScannedOffer);
   const auth = useAuth();
@@ -63,7 +63,7 @@ export function usePairConfirm() {
     isRunning: isRunning && !isDone,
     confirm() {
       if (!auth.loggedIn || !offer) return;
-      // An expired code is refused here, so that the user doesn't sign in for nothing.
+      // To confirm, the user has to sign in again. With an expired code, that would be for nothing.
       if (isExpired(offer)) showFailure(FAILED, EXPIRED);
       else void start(auth);
     },

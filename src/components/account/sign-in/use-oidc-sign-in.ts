@@ -17,8 +17,8 @@ interface Options {
    */
   nonce: string;
   /**
-   * Called with the token after the sign-in. If it fails, the user is told that the sign-in has
-   * failed.
+   * Called with the token after the sign-in. If `onToken` rejects, the user is told that the
+   * sign-in has failed.
    */
   onToken: (token: OidcToken) => Promise<void>;
 }

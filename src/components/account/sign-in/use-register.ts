@@ -75,9 +75,8 @@ export function useRegister(autostart?: string) {
     if (isAlreadyRegistered(outcome)) {
       console.log('[register] 该账号已有身份 → 提示登录(不新建),did=', didHex(outcome.did));
       const identity = { ...outcome, email, kind };
-      // If this phone already has the account's identity, the user is signed in without the page
-      // that offers it: `recover` may have replaced the phone's keys, and only `enter` saves the
-      // new ones.
+      // If this phone already has the account's identity, the user is signed in without being asked
+      // first: `recover` may have replaced the phone's keys, and only `enter` saves the new ones.
       if (await hasDeviceSession(outcome.did)) await enter(identity);
       else setFound(identity);
       return;

@@ -8,7 +8,7 @@ import type { useRegistrationFee } from './use-registration-fee';
 /** What the page with the registration fee and the one that confirms its payment both need. */
 export interface FeeProps {
   fee: ReturnType<typeof useRegistrationFee>;
-  /** The network's name for display. */
+  /** The displayed name of the blockchain on which the fee is paid. */
   network: string;
   payer: string;
   onBack: () => void;

@@ -27,7 +27,7 @@ export function RegistrationFeeView({ fee, network, payer, onBack }: FeeProps) {
     copyText(receiver).then(
       () => showToast(t('已复制收款地址')),
       (error) => {
-        // The user has to be told that the address wasn't copied. Otherwise they might pay to an
+        // A toast tells the user that the address wasn't copied. Otherwise they might pay to an
         // older one that is still on the clipboard.
         logFailure('[register-wallet] 复制收款地址失败:')(error);
         showToast(t('操作失败，请重试'), FAILURE);

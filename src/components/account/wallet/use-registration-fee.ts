@@ -24,7 +24,7 @@ const TIMEOUT_MS = 180_000;
 interface Options {
   /** Whether the screen now shows the address to pay to. */
   isDue: boolean;
-  /** The network's name in the service that watches for payments. */
+  /** The blockchain, by the name that the payment server uses. */
   chain: string;
   payer: string;
   onStep: (step: 'confirming' | 'paid' | 'notFound') => void;
@@ -97,7 +97,7 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   }
 
   return {
-    /** The address to pay to. Empty until it is known, and on a network that offers none. */
+    /** The address to pay to. Empty until it is loaded, or if the chosen blockchain has none. */
     receiver: option?.address ?? '',
     areOptionsLoaded: options !== undefined,
     hasLoadFailed,

@@ -36,8 +36,8 @@ export function ConferenceScreen() {
     'meetingId' | 'invitedBy' | 'returnTo'
   >();
   // Whether an invitation has led to this screen. It is decided only once, because joining removes
-  // the invitation. After a reload of the page the host gets an invitation, too, which leads back
-  // into the meeting.
+  // the invitation. After a reload of the page during a meeting, the app itself creates one that
+  // leads back into it, for the host, too.
   const [isInvited] = useState(
     () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,
   );

@@ -175,8 +175,8 @@ export function useConversationComposer(options: Options) {
    */
   function translateAgain(message: ChatMessage): void {
     sendAsPreferred(message.text, (text) => text);
-    // The old message is deleted only after the new one was added: if the app is closed in between,
-    // the chat contains the text twice, rather than not at all.
+    // The message that couldn't be translated is deleted only after the new one was added: if the
+    // app is closed in between, the chat contains the text twice, rather than not at all.
     deleteMessageLocal(id, message.id);
   }
 

@@ -29,7 +29,7 @@ export function inspect(bytes: Uint8Array) {
 export const decrypt = (bytes: Uint8Array, password: string): Uint8Array =>
   open(bytes).unlock?.(password) ?? fail(BAD_FORMAT);
 
-/** The error code of a failure. */
+/** Returns the code that tells the app why the engine couldn't do what it was asked to. */
 export function category(error: unknown) {
   // A `RangeError` means that a position or length in the file points outside the file.
   if (error instanceof RangeError) return BAD_FORMAT;

@@ -106,7 +106,7 @@ async function layOut(page: PDFPageProxy): Promise<void> {
   observer.observe(section);
 }
 
-/** The page scaled to the window's width, without the margins. */
+/** The page scaled to the window's width, of which 16 pixels stay free on each side. */
 function viewportOf(page: PDFPageProxy) {
   const { width } = page.getViewport({ scale: 1 });
   return page.getViewport({ scale: (innerWidth - 32) / width });

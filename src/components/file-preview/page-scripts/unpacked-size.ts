@@ -1,6 +1,6 @@
 import JSZip from 'jszip';
 
-/** Limit for all parts of a document together. */
+/** The largest size of a whole document when unpacked. */
 const MAX_BYTES = 256 * 1024 * 1024;
 /**
  * Largest number of XML tags; a document of a thousand pages has about as many. Each tag becomes

@@ -20,8 +20,8 @@ export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
   const needed = new JSZip();
   for (const part of packed.file(NEEDED)) {
     const text = await part.async('binarystring');
-    // Files that don't start like XML are left out. The library would parse them, but
-    // `limitUnpackedSize` hasn't counted their tags, so they could fill the memory.
+    // Files that don't start like XML are left out. The library that reads the workbook would parse
+    // them, but `limitUnpackedSize` hasn't counted their tags, so they could fill the memory.
     if (!beginsAsMarkup(text.charCodeAt(0))) continue;
     // A space takes the link's place, because the text around a removed link could otherwise form a
     // new one.

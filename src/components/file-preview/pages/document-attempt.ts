@@ -44,7 +44,10 @@ interface AttemptScreen {
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;
-  /** Reports the reading position. Only the page understands this value. */
+  /**
+   * Called when the reading position changes. Only the web page that shows the document understands
+   * `place`.
+   */
   scrolled(place: unknown): void;
   failed(code: string): void;
 }

@@ -23,7 +23,7 @@ const afresh = () => ({
    * searches or zooms, because the system's viewer can do neither.
    */
   usesWebPdf: !hasPdfView,
-  /** The viewer's last error. */
+  /** Why the file, or the entry of an archive, couldn't be shown. */
   error: undefined as unknown,
   videoPlace: { current: 0 } as VideoPlace,
   documentPlace: { current: undefined } as DocumentPlace,

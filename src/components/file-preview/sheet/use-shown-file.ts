@@ -59,7 +59,7 @@ export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
     setRetrying(false);
   }
 
-  /** Handles an error that a viewer reports. */
+  /** Called when the file couldn't be drawn. Logs the error and shows it. */
   function failed(message: string): void {
     if (!session.isActive()) return;
     const { kind } = shown;

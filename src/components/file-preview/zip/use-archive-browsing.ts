@@ -91,8 +91,8 @@ export function useArchiveBrowsing({ session, uri, name, onTurn, onFailed }: Opt
   }, [session, uri, round]);
 
   /**
-   * Runs steps that may ask for a password. If they fail, marks the task as failed and calls
-   * `failed`.
+   * Runs the steps of `task`, which may ask for a password. If a step fails, marks `task` as failed
+   * and passes the error to `failed`.
    */
   async function work(
     task: PreviewTask,

@@ -68,7 +68,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
       const asksOwner = !!group?.confirmJoin && !group.dissolved;
       const isPending = asksOwner && !!did && (await hasPendingInviteApplication(did, groupId));
       if (!isShown) return;
-      // A user who has already applied keeps waiting, even if there is a newer invite.
+      // Once the user has applied, the invite stays usable, even if a newer one has replaced it.
       const isUsable = isPending || isOpenTo(group, ver);
       setApplied(isPending);
       setFinding(group && isUsable ? group : 'expired');

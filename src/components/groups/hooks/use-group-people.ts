@@ -12,7 +12,7 @@ interface Options {
   conversationId: string;
   group: GroupState;
   composer: ReturnType<typeof useConversationComposer>;
-  /** Asks the owner whether a member should be removed from a private group. */
+  /** Opens the sheet in which this user, as the owner of a private group, can remove the member. */
   askToRemove: (member: KickTarget) => void;
 }
 

@@ -31,8 +31,8 @@ function MonthList<Entry>({ sections, columns = 1, renderRow }: MonthsProps<Entr
     <FlatList
       contentContainerStyle={styles.list}
       data={rows}
-      // In the browser the app keeps only the newest 200 picture addresses. With more rows drawn in
-      // advance, it would release some before their pictures have loaded.
+      // In the browser the app keeps blob URLs for only 200 pictures. If more rows were drawn in
+      // advance, it would revoke some URLs before their pictures have loaded.
       windowSize={5}
       // The index is the only unique key, because a message can contain the same link twice.
       keyExtractor={(_, index) => String(index)}

@@ -9,7 +9,7 @@ export function videoTime(time: number, duration: number): number {
   return Math.min(Math.max(0, duration), Math.max(0, time));
 }
 
-/** The time at position `x` on the track. */
+/** The time at position `x` on the track of the seek bar. */
 export const videoSeekPosition = (x: number, width: number, duration: number): number =>
   width > 0 ? videoTime((x / width) * duration, duration) : 0;
 

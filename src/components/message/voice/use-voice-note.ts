@@ -10,7 +10,7 @@ import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/
 import { currentIdentity } from '@/state/accounts';
 import { VoiceNotes } from './voice-notes-of-screen';
 
-/** Plays a message's voice note as long as its screen is visible. */
+/** Lets the user play a message's voice note. It stops when they leave the screen. */
 export function useVoiceNote(id: MessageRowId, { ref, mime }: MediaFrame, localUri?: string) {
   const notes = useContext(VoiceNotes);
   const lasting = useLasting({

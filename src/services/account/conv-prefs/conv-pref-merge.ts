@@ -61,8 +61,8 @@ export const toRemotePref = (pref: ConvPref): SyncedPref => ({
 });
 
 /**
- * Converts the settings for the store. It doesn't learn whether the conversation is hidden or
- * deleted on this device.
+ * Converts a conversation's settings for the server, which doesn't learn whether the conversation
+ * is hidden or deleted on this device.
  */
 export const toConvPref = (pref: SyncedPref): ConvPref => ({
   sessionAddr: pref.sessionId,

@@ -132,8 +132,8 @@ export function createConvPrefsStore({
   });
 
   /**
-   * Applies a record from the store. If it can't be saved, the former value is restored and the
-   * error is thrown.
+   * Applies a conversation's settings after a sync with the server. If they can't be saved on this
+   * device, restores the former ones and throws the error.
    */
   async function apply(pref: ConversationPref, begun: number): Promise<void> {
     if (generation !== begun) return;

@@ -135,7 +135,8 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
 
       state.audioGate = null;
       if (isMuted) {
-        // The track is still disabled, so nothing is heard until the mute has taken effect.
+        // `prepareCallAudio` has left the microphone disabled, so the peer hears nothing before the
+        // mute takes effect.
         room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
       } else {
         microphone.mediaStreamTrack.enabled = true;

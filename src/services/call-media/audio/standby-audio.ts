@@ -15,15 +15,15 @@ interface StandbyAudioPorts {
 }
 
 /**
- * Prepares the sound of a callee who is in the room while the call is still ringing. The room lets
- * them speak only after the answer. Meanwhile the audio session and the microphone start.
+ * Prepares the sound of a callee. Their device is in the room since the call began to ring, but the
+ * room lets them speak only after the answer.
  */
 export function createStandbyAudio(ports: StandbyAudioPorts) {
   const { state, events, audioSession, warmAudio, pushLog } = ports;
   return {
     /**
-     * Starts the audio session and the microphone in the background, while the call is still
-     * ringing. If this fails, they start when the microphone is published.
+     * Starts the audio session and the microphone in the background, once the user has answered and
+     * while the call connects. If this fails, they start when the microphone is published.
      */
     warmCallAudio(meetingId: string): void {
       const { room, audioGate } = state;

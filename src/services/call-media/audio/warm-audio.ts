@@ -14,8 +14,8 @@ interface WarmAudioPorts {
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
 
 /**
- * Starts the microphone while a call is still ringing, because that takes a while. It stays
- * disabled until the user may be heard.
+ * Starts the microphone as soon as the user has answered a call. That takes a while, in which the
+ * call connects. It stays disabled until the user may be heard.
  */
 export function createWarmAudio(ports: WarmAudioPorts) {
   const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;

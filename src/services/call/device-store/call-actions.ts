@@ -112,7 +112,7 @@ export function createCallActions(ports: CallActionsPorts) {
   return {
     start,
 
-    /** Calls the person again whose failed call is shown on the card. */
+    /** After a failed call, calls the same person again. */
     redial(): void {
       const { outcome } = state.get();
       if (outcome) start(outcome.peerDid, outcome.mediaType);
@@ -130,8 +130,8 @@ export function createCallActions(ports: CallActionsPorts) {
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
 
     /**
-     * Declines a ringing call before the user joins a group meeting. The call already uses the
-     * microphone and a room, and couldn't be answered during the meeting anyway.
+     * Declines a ringing call before the user starts or joins a group meeting. This device already
+     * waits in the call's room, and can be in only one room at a time.
      */
     async makeWayForMeeting(): Promise<void> {
       const { phase, meetingId } = state.get().call;

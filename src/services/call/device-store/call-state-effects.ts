@@ -105,8 +105,8 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     },
 
     /**
-     * Adjusts sounds, devices and screens to the new state of the call. Must get every state change
-     * of the call manager.
+     * Adjusts sounds, microphone, camera and screens to the new state of the call. Must get every
+     * state change of the call manager.
      */
     follow(next: CallState): void {
       const { call: before } = state.get();

@@ -105,7 +105,7 @@ async function setUp() {
   const change = (next: Partial<CallState>) => call.set({ ...call.get(), ...next });
   /** Waits until all pending promises have run. */
   const settle = () => new Promise((resolve) => setTimeout(resolve));
-  /** Goes through the same phases as the manager when it ends a call. */
+  /** Ends the call, through the same phases as the real call manager. */
   function end(next: Partial<CallState> = {}): void {
     change({ phase: 'ending', ...next });
     change({ phase: 'ended' });

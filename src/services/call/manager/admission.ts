@@ -72,7 +72,7 @@ const STANDBY_AFTER_MS = 600;
 /**
  * Checks an invite before the callee's phone rings:
  *
- *   complete and fresh? → journal → does the meeting confirm it? → is this phone free? → ring
+ *   complete and fresh? → save it → does the meeting confirm it? → is this phone free? → ring
  *
  * Only the last two steps wait in the queue of the current call. So a media server that doesn't
  * answer delays only its own invite.

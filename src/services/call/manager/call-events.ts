@@ -120,8 +120,8 @@ export function createCallEvents(ports: CallEventsPorts) {
       peerDid: canonicalDid(peerDid),
       mediaType: mediaType ?? 'audio',
       direction: ownInvites.has(meetingId) ? 'outgoing' : 'incoming',
-      // The call gets the time of its message, which may have waited for hours, but never a time in
-      // the future.
+      // The time that the signal gives, because it may have arrived hours later. A missing or
+      // future time is replaced by the present.
       ts: Math.min(signal.ts || Number.POSITIVE_INFINITY, serverTimeNow()),
       ...(wasAnswered ? { result: 'answered', durationMs } : { result: 'missed' }),
       ...(type === 'call.missed' && notificationRef && { notificationRef }),

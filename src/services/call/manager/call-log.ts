@@ -5,7 +5,10 @@ import { logFailure } from '@/lib/errors';
 /** Logs a signal that couldn't be sent. The call goes on without it. */
 export const goOn = logFailure('[call] 信令发送失败(不影响相位推进):');
 
-/** Logs one stage of connecting a call, in addition to the steps that are timed. */
+/**
+ * Logs an event while a call connects, such as "dial_started". `measureCallStep` logs how long
+ * steps take.
+ */
 export function logConnectStage(
   meetingId: string,
   stage: string,

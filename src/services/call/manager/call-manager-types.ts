@@ -47,7 +47,7 @@ export interface CallState {
   readonly startedAt: number;
   /** The current generation of the media keys. */
   readonly generation: number;
-  /** The people whose media keys are derived from the secret of this call. */
+  /** Who has the secret of the call's media keys: the user and the peer. */
   readonly mmsRecipients: ReadonlySet<Did>;
   readonly participants: readonly CallParticipant[];
   /**
@@ -115,7 +115,10 @@ export interface CallMediaPort {
   /** Finds the media server for a new call. */
   locate(meetingId: string): Promise<SfuEndpoint>;
   prewarm(wsUrl: string, meetingId: string): Promise<unknown>;
-  /** Enters the room muted while the phone still rings. Resolves to whether that worked. */
+  /**
+   * Enters the room of an incoming call muted while it still rings. Resolves to whether that
+   * worked.
+   */
   standby?(options: { meetingId: string; onKeyProvider: KeyProviderHandler }): Promise<boolean>;
   warmAudio?(meetingId: string): void;
   /** Reports who else is in the room, after each change. Returns the function that stops it. */

@@ -55,11 +55,11 @@ interface Dialed {
 /**
  * Places a call, until somebody answers:
  *
- *   media server → meeting → invite window → stored here → invite to all devices of the peer
- *                      └──→ this device enters the room, muted; the window opens only then
+ *   media server → meeting → invite window → call saved on disk → invite to the peer's devices
+ *                      └──→ this device enters the room, muted
  *
- * The invite window is the time in which the peer can answer. If the user hangs up, the call stops
- * at the next step.
+ * The invite window is the time in which the peer can answer. The server opens it only after this
+ * device has entered the room. If the user hangs up, the call stops at the next step.
  */
 export function createDial(ports: DialPorts) {
   const { selfDid, call, queue, timers, callMedia, localEnd, media, meetings } = ports;

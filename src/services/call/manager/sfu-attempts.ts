@@ -15,7 +15,10 @@ interface SfuStep<T> {
   meetingId: string;
   /** Whether the call still needs this step. Otherwise the step isn't tried again. */
   isWanted(): boolean;
-  /** Ends the pause between two attempts, so that nobody has to wait for it after hanging up. */
+  /**
+   * Ends the pause between two attempts to connect to the media server, so that nobody has to wait
+   * for it after hanging up.
+   */
   signal?: AbortSignal;
   run(): Promise<T>;
 }

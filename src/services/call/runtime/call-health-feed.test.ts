@@ -106,7 +106,7 @@ test('a weak network is told again for as long as it lasts, as the camera then g
 
 test('without an own link the call is coming back', () => {
   const { told, own, hear, stop } = setUp();
-  // If both sides have lost their connection, the server can't say whose network is at fault.
+  // This device no longer receives sound and video, but the server still lists it as connected.
   own.isCutOff = true;
   vi.advanceTimersByTime(2000);
   expect(told.isReconnecting).toBe(true);

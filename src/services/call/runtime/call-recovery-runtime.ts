@@ -21,7 +21,9 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
     kvGet(key: string): Promise<unknown>;
     kvSet(key: string, value: unknown): Promise<void>;
   };
-  /** Reports the state of the 1:1 meetings that this device takes part in. */
+  /**
+   * The 1:1 meetings that this device takes part in. They call `listener` when their state changes.
+   */
   meetings: {
     subscribe(listener: (meetingId: string, snapshot?: Snapshot) => void): () => void;
   };

@@ -61,10 +61,10 @@ export interface CallRuntime {
 }
 
 /**
- * Creates what the calls of the signed-in user need:
+ * Creates what the calls of the signed-in user need. The media server runs each call as a meeting:
  *
- *   relay ─ signals ─→ manager ─→ 1:1 meetings ─→ media
- *   relay ─ "the call has ended" ─→ journal, which checks and stores it ─→ manager
+ *   relay ─ signals ─→ manager ─→ meeting ─→ media
+ *   relay ─ "the call has ended" ─→ call recovery, which checks and stores it ─→ manager
  *   room and meeting ─ network, who is there ─→ call store
  *
  * The manager belongs to the call store. Only one runtime exists at a time. The old one is torn
@@ -118,7 +118,8 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     return ports.onPageEnd(() => {
       const { phase, meetingId } = getState();
       if (!['calling', 'connecting', 'connected', 'rekeying'].includes(phase)) return;
-      // If this signal is lost, the call journal finds out at the next start how the call ended.
+      // If the media server doesn't get this signal, this device finds out at the app's next start
+      // how the call ended.
       signal(meetingId, SignalType.SIGNAL_TYPE_HANGUP).catch(() => {});
     });
   }

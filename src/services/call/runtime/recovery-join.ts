@@ -44,7 +44,9 @@ export function createRecoveryJoin({ self, deviceSession, ...meetings }: Recover
   const isSelf = (device: DeviceIdentity | undefined): boolean =>
     device?.did === self.did && device.deviceId.join() === self.deviceId.join();
 
-  /** Whether the meeting waits for this device, because the app was killed during the call. */
+  /**
+   * Whether the meeting still goes on because the app was killed before this device could leave it.
+   */
   const isAbandoned = ({ participant }: CallRecoveryContext, seen: Snapshot): boolean =>
     participant &&
     (isSelf(seen.creator) || isSelf(seen.answeredBy)) &&

@@ -98,10 +98,10 @@ export function createRecoveryWitnesses(
   }
 
   /**
-   * Whether this device knows better than the server how the call ended. Once a call was answered,
-   * the server reports every end as a hang-up. But if the two people couldn't hear each other yet,
-   * the connection may have failed. After a restart of the app, the server's report is only doubted
-   * if the server has seen both people in the room.
+   * Whether to ignore how the call ended according to the server. It reports every end of an
+   * answered call as a hang-up, even if the connection failed before the two people could hear each
+   * other. After a restart of the app, its report is only ignored if it has seen both people in the
+   * room.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&
@@ -116,7 +116,7 @@ export function createRecoveryWitnesses(
         const context = {
           ...entry.context,
           instanceId: [...seen.instanceId],
-          // The server's clock may be fast, but the connection can't have begun in the future.
+          // The server's clock may be fast, but the two people can't get connected in the future.
           connectedAtMs: Math.max(0, Math.min(Number(seen.connectedAtMs), now())),
           lastObservedMs: now(),
         };

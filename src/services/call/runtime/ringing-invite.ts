@@ -73,7 +73,7 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
       inTurn(save).catch(logFailure('[call] ringing invite not kept:'));
     },
 
-    /** Removes the invite once it no longer rings. */
+    /** Deletes the stored invite to this meeting. Call this when the meeting no longer rings. */
     forget(meetingId: string): void {
       if (kept?.meetingId !== meetingId) return;
       kept = null;

@@ -145,8 +145,8 @@ test('events wait for whoever takes them, in their order, but not for ever', asy
   expect(refs().at(-1)).toBe('1');
   expect(ingress.holds('1')).toBe(false);
 
-  // The journal keeps the message of an event that had to wait, and delivers it again, even much
-  // later.
+  // If an event arrives before the code that handles it is ready, the journal keeps its message and
+  // delivers it again, maybe much later.
   vi.advanceTimersByTime(10 * CALL_EVENT_RETENTION_MS);
   expect(await ingress.accept(anEvent('1', 'call.missed'))).toBe('duplicate');
 });

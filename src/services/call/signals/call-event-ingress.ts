@@ -12,7 +12,10 @@ import type { InboundCallSignal } from './signaling-client';
 
 export const CALL_EVENT_BUFFER_CAPACITY = 512;
 
-/** How long an event waits until it can be handled, and how long repeats of it are recognised. */
+/**
+ * An event that can't be handled yet is dropped after this time. Repeats of an event are recognised
+ * for as long.
+ */
 export const CALL_EVENT_RETENTION_MS = 120_000;
 
 /** A call signal, together with data about the message that contained it. */

@@ -52,8 +52,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   let firstPresentedAt = 0;
   const hints = new Map<string, IncomingCallHint>();
   /**
-   * Buttons that were pressed before the push of their call was processed. The keys are the
-   * references of the calls in their pushes.
+   * Buttons that the user pressed on a call's notification before the app had processed the call's
+   * push. The keys are the `ref` of each push.
    */
   const early = new Map<string, BannerPress>();
   const listeners = createListeners('[call] hint listener failed:');
@@ -157,8 +157,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     peekMatchingAction,
 
     /**
-     * Which button the user has pressed for this call. Returned only once, so that it isn't carried
-     * out twice.
+     * Which button the user has pressed on the notification of this call. Returned only once, so
+     * that the app doesn't react twice.
      */
     redeemMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
       const found = peekMatchingAction(key, same);

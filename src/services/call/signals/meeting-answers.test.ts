@@ -114,8 +114,8 @@ test('a device that has just signed in asks the others once for the servers of t
   const restart = () => answers.restoreMeetingAnswers(kv, serverTimeNow());
   await restart();
   await expect(answers.meetingServer('m')).rejects.toThrow('offline');
-  // Asking the user's other devices has failed, so this one has to ask again after a restart, even
-  // though it has learned of one meeting meanwhile.
+  // The user's other devices couldn't be asked for the servers of their meetings. So this one has
+  // to ask again after a restart, even though it has learned one server meanwhile.
   answers.rememberMeetingAnswer({ ...held, meetingId: 'early' });
   await restart();
   const servers = ['m', 'other'].map(answers.meetingServer);

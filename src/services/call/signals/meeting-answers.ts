@@ -51,7 +51,7 @@ export function createMeetingAnswers() {
    */
   let isNew = false;
   let asking: Promise<void> | undefined;
-  /** Settled once the stored answers of the signed-in user are loaded. Then undefined. */
+  /** Resolves when the user's saved answers to meeting invites are loaded. Undefined afterwards. */
   let loading: Deferred<void> | undefined = createDeferred();
 
   /**

@@ -22,7 +22,7 @@ export const DEFAULT_INVITE_TTL_MS = 60_000;
 /** How many meetings are remembered, so that repeated invites don't ring. */
 export const SEEN_CALLS_CAPACITY = 64;
 
-/** Pauses before another attempt, if the relay reported that this device sends too much. */
+/** Pauses before a call signal is repeated, if the relay reported too many messages. */
 const THROTTLE_DELAYS_MS = [200, 500];
 
 /** A call signal from another device, with its sender. */
@@ -164,7 +164,7 @@ export function createSignalingClient(ports: SignalingPorts) {
   }
 
   return {
-    /** Forgets all meetings, because another user signs in. */
+    /** Forgets which invites have arrived or been sent, because another user signs in. */
     reset: (): void => seen.clear(),
 
     /**

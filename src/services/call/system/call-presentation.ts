@@ -19,8 +19,8 @@ interface PresentationSources {
   native: readonly SystemCallEntry[];
   platform: string;
   /**
-   * Whether an incoming call must appear on the system's call screen instead of in the app.
-   * `ownsCall` answers this for a single call.
+   * Whether the system's call screen shows incoming calls instead of the app. Counts only for calls
+   * that `ownsCall` doesn't decide.
    */
   ownsIncoming: boolean;
   ownsCall?(key: string): boolean;

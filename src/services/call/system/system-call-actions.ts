@@ -11,7 +11,7 @@ interface ActionContext {
 interface PlanContext extends ActionContext {
   /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
-  /** Whether this call has ended and can't come back. */
+  /** Whether the app knows that this call has ended. */
   terminated?(key: string): boolean;
   suppressed(key: string): boolean;
   /** The key of a call that is being answered while another call is running. */

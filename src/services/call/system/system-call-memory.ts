@@ -22,8 +22,9 @@ export function createSystemCallMemory() {
     /** Whether the system should show incoming calls now. */
     owns: false,
     /**
-     * The ids of calls that the user has ended on the system's screen. The value says whether the
-     * app has shown the call since: its invite may arrive late.
+     * The ids of calls that the user has ended on the system's screen. The value is false until the
+     * app shows the call, whose invite may arrive late. When the app stops showing it, the id is
+     * removed.
      */
     suppressed: new Map<string, boolean>(),
     /** The incoming calls that the user has declined on the system's screen. */

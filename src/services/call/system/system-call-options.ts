@@ -22,7 +22,7 @@ export interface SystemCallOptions {
   owns(): boolean;
   /** Whether a call signal still waits to be handled. `ref` names the message that contained it. */
   held(ref: string): boolean;
-  /** Whether this call has ended and can't come back. */
+  /** Whether the app knows that this call has ended. */
   terminated(key: string): boolean;
   conferenceAnsweredElsewhere(key: string): boolean;
   rejectedByUser(key: string): boolean;

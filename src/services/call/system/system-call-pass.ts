@@ -106,8 +106,8 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     const now = look();
     const { domain, hints, entries, view, systemCalls, sources } = now;
     retireMeetings(now);
-    // `isOwned` also tells the native side who shows each incoming call, so it must run for all of
-    // them.
+    // `isOwned` also tells the native side whether the system's call screen shows the call, so it
+    // must be called for each incoming one.
     const incoming = domain.calls.flatMap(({ key, dir }) => (dir === 'in' ? [key] : []));
     for (const key of [...incoming, ...hints.map(({ ref }) => ref)]) now.isOwned(key);
 

@@ -15,8 +15,8 @@ interface DesiredOptions {
   /** If true, the system's screen shows only one call, even if another one rings during it. */
   centralized: boolean;
   /**
-   * Whether an incoming call must appear on the system's call screen instead of in the app.
-   * `ownsCall` answers this for a single call.
+   * Whether the system's call screen shows incoming calls instead of the app. Counts only for calls
+   * that `ownsCall` doesn't decide.
    */
   owns: boolean;
   ownsCall?(key: string): boolean | undefined;
@@ -36,12 +36,12 @@ interface ReconcileInput {
   lastResult: CallEndResult | null;
   /** Whether an incoming call must appear on the system's call screen instead of in the app. */
   owns: boolean;
-  /** Whether this call has ended and can't come back. */
+  /** Whether the app knows that this call has ended. */
   terminated?(key: string): boolean;
   conferenceAnsweredElsewhere?(key: string): boolean;
   /**
    * The ids of calls that the user has answered on the system's call screen during another call.
-   * They stay there until the app has answered them, too.
+   * That screen keeps them until the app has answered them, too.
    */
   hold?: ReadonlySet<string>;
 }

@@ -54,17 +54,17 @@ export interface ReconcileMemo {
    * arrives.
    */
   seen: Map<string, SeenCall>;
-  /** For the key of each call, whether the system was last told that the call has video. */
+  /**
+   * Whether the system was last told that a call has video, by meeting id, or by the push's
+   * reference until the call's invite arrives.
+   */
   video: Map<string, boolean>;
   /**
    * The `SystemCallEntry.ref` of each answered call that the system was told is connecting or
    * connected.
    */
   confirmed: Set<string>;
-  /**
-   * The `SystemCallEntry.ref` of each call that was answered on the system's screen and that the
-   * app has reported as ready to talk.
-   */
+  /** The `SystemCallEntry.ref` of each incoming call that the system was told is connected. */
   readied: Set<string>;
 }
 

@@ -28,7 +28,7 @@ import {
 import { createIncomingOwnership, type IncomingOwnershipPorts } from './incoming-ownership';
 import { bindSystemCallReconciler } from './system-call-reconciler';
 
-/** What the push module provides for the system's call screen, which that module starts. */
+/** What the push module passes to `wireSystemCallUi`. */
 interface PushNeighbour
   extends Pick<IncomingOwnershipPorts, 'currentIdentity' | 'wantsCalls' | 'registeredWithVoip'> {
   /** Handles a button that the user has pressed on the notification of a call push. */

@@ -22,8 +22,8 @@ interface CallNow {
 }
 
 /**
- * What `callEntryStep` remembers from one change to the next. All fields except `prevPhase` contain
- * a meeting id.
+ * What `callEntryStep` remembers until the call or the open page changes again. All fields except
+ * `prevPhase` contain a meeting id.
  */
 export interface CallEntryMemo {
   prevPhase: CallPhase;
@@ -46,7 +46,7 @@ export const isNamedCallScreen = (pathname: string): boolean =>
 const isAnswered = (phase: CallPhase): boolean =>
   phase === 'connecting' || phase === 'connected' || phase === 'rekeying';
 
-/** Whether a call has just begun whose screen should open, regardless of the current screen. */
+/** Whether a call has just begun whose screen should open, now or later. */
 function begins(
   prevPhase: CallPhase,
   { phase, meetingId, systemOwnsIncoming }: Omit<CallNow, 'pathname'>,

@@ -46,8 +46,8 @@ export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
 export const pushCallOver: Rule<boolean> = (view) => pushRingHolderKeys(view).length === 0;
 
 /**
- * Whether the call that a push announced is over. If the push isn't linked to a call, any remaining
- * call counts as the announced one.
+ * Whether the call that a push announced is over. If it is unknown which call that was, all calls
+ * must be over.
  */
 export function pushOver(
   { calls }: LocalCallView,

@@ -20,8 +20,8 @@ export function createCallRefResolveModule({
   now = serverTimeNow,
 }: CallRefResolvePorts) {
   /**
-   * Records the kind of a message that a call push announced, once it is decrypted. Returns the id
-   * of the meeting that the push belongs to.
+   * Links a push to its call, once the message that the push announced was received. Returns the id
+   * of the call's meeting, or null if it's unknown.
    */
   function notePushedRefDecoded(
     ref: string,

@@ -21,9 +21,15 @@ import { resolveAlbumAssetUri, resolveAlbumPicks } from './album-picks';
 interface AlbumSelectionPorts {
   /** The items that were picked before the app was locked. */
   before?: readonly MediaAsset[];
-  /** Finds the file of an item in the phone's library. Fails if the app may no longer read it. */
+  /**
+   * Returns the address of a photo or video in the phone's library. Null if iOS can't load a video.
+   * Rejects if the app may no longer read the item.
+   */
   fileOf(assetId: string): Promise<string | null>;
-  /** Items that the user has just chosen in the system's own picker. They start out as picked. */
+  /**
+   * Items that the user has just chosen in the browser's file dialog. They are added to the picked
+   * ones.
+   */
   takeChosen(): MediaAsset[];
   /** Shows the text to the user. */
   onProblem(text: string): void;
@@ -125,8 +131,9 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
     },
 
     /**
-     * Continues after `suspend` with the items that the app may still read, and adds newly chosen
-     * ones. Returns false if the access to photos has changed again in the meantime.
+     * Continues after `suspend`. Drops picked items that the app may no longer read, and adds files
+     * that the user has just chosen in the browser's file dialog. Returns false if the access to
+     * photos has changed again in the meantime.
      */
     async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
       arrivals.push(...ports.takeChosen());

@@ -110,7 +110,7 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
 
 /**
  * Whether the file in the album's own fields is also that of its first item: some screens open the
- * one, some the other. Albums without a file that was uploaded in chunks aren't checked.
+ * one, some the other. Always true if no file of the album was uploaded in chunks.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

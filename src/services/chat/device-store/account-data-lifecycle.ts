@@ -34,7 +34,7 @@ export interface AccountDataPorts {
 
 /**
  * Loads an identity's data into memory when it signs in, and clears the memory when it signs out or
- * is revoked.
+ * is removed from this device.
  */
 export function createAccountDataLifecycle(ports: AccountDataPorts) {
   const { messages, groupAvatars, avatarDisplay, contacts, groups } = ports;

@@ -118,8 +118,9 @@ export function accountLifecycleDeps(
     accounts.listAccounts().filter((entry) => bodyOf(entry.did) !== bodyOf(did));
 
   /**
-   * Removes the notes that say up to where the identity's messages were pulled. A group's note
-   * stays if another identity on this device is also a member.
+   * Removes the identity's cursors, which tell how far its messages were pulled. Also removes other
+   * stored entries about conversations and groups that no other identity on this device takes part
+   * in.
    */
   async function clearCursors(did: Did): Promise<void> {
     const kept: string[] = [];

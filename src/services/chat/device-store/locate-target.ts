@@ -5,7 +5,7 @@ import type { MessageRowId } from '@/services/chat/chat-records';
 export interface LocateTarget {
   convId: string;
   msgId: MessageRowId;
-  /** Increases with each request, so that the same message can be requested again. */
+  /** Increases with each `requestLocate`, so that the chat can scroll to the same message again. */
   nonce: number;
 }
 

@@ -12,7 +12,7 @@ export const chat = (rest: Partial<Conversation> = {}): Conversation => ({
   ...rest,
 });
 
-/** A message whose position follows from its time. */
+/** A message whose place in the chat follows from `ts`. */
 export const message = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
   ...{ id, ts, text: id, fromMe: false, order: { l: ts, c: 0, dev: DEVICE, seq: ts } },
   ...rest,

@@ -19,9 +19,7 @@ export function isLaterEdit(edit: Edit, { text, editedAt = 0 }: ChatMessage): bo
 export const clockOfNewEdit = ({ editedAt, ts }: ChatMessage, now: number): number =>
   Math.max(now, (editedAt ?? ts) + 1);
 
-/**
- * Applies an edit. The history always keeps the original text, even if edits have to be dropped.
- */
+/** Applies an edit. The history keeps the original text and the last `EDITS_MAX` edits. */
 export function withText(message: ChatMessage, { text, editedAt }: Edit): ChatMessage {
   const [first = { text: message.text, ts: message.ts }, ...later] = message.edits ?? [];
   const latest = [...later, { text, ts: editedAt }].slice(-EDITS_MAX);

@@ -113,7 +113,8 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
 
   async function addPreview(conversationId: string, id: MessageRowId, text: string): Promise<void> {
     const { firstUrl } = await import('@/services/chat/link-preview');
-    // Links in the quoted part of a reply are skipped: the page's owner would learn who answered.
+    // Links in the quoted part of a reply get no preview. To make one, this device would load the
+    // page, and the page's owner would learn who answered.
     const url = firstUrl(ownTextOf(text));
     const linkPreview = url && (await ports.fetchLinkPreview(url));
     const found = find(conversationId, id);

@@ -138,7 +138,7 @@ test('texts stand in the order in which they were written, whichever goes out fi
   // stays first, although it was sent last.
   expect(sealed).toEqual([103, 102, 101]);
 
-  // The app gives up sending the last text. A newer one must still come after it.
+  // The app gives up sending the last text. One that is written later must still stand below it.
   const four = messages().at(-1);
   state.replace('c1', (entry) => ({
     ...entry,

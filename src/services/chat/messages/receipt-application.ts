@@ -141,9 +141,9 @@ export function createReceiptApplication(
 }
 
 /**
- * Finds unconfirmed own messages that the receipt names. Earlier ones may still be on their way. In
- * private groups, `marks` has only one number for all of the user's devices, so messages that only
- * `references` names count too.
+ * Finds own messages that the receipt names although the relay hasn't confirmed them yet. A message
+ * with a lower number than the one in `marks` may still be on its way, so it only counts if the
+ * receipt of a private group names it in `references`.
  */
 function namedUnconfirmed(
   { messages }: Conversation,
@@ -154,7 +154,8 @@ function namedUnconfirmed(
     const { fromMe, sentSeq, order } = message;
     if (!fromMe || sentSeq !== undefined || !order) return [];
     const named = marks
-      // In private groups, `order.dev` contains only the first half of the author's signing key.
+      // In private groups, `deviceHex` is a public signing key, and `order.dev` only the first half
+      // of one.
       .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
       .map(({ deviceHex, seq }) => ({ id: `${deviceHex.toLowerCase()}:${order.seq}`, seq }))
       .find(

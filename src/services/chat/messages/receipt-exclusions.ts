@@ -132,8 +132,8 @@ export function resolveReceiptApply(received: {
 }
 
 /**
- * For each sending device, the highest message number in `marks` and `known`. The keys are device
- * ids in lower case.
+ * `marks` and `known` say up to which number each device's messages are acknowledged. Returns the
+ * highest number for each device. The keys are device ids in lower case.
  */
 export function highestByDevice(
   marks: readonly ReceiptMark[],

@@ -156,7 +156,7 @@ test('what comes before its message waits for it, over a restart too', async () 
   applyIncomingEditByPeer(PEER, id, 'three', 30, { did: PEER });
   applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
   applyIncomingEditByPeer(PEER, id, 'forged', 40, { did: OTHER });
-  // A message that can't be decrypted yet must not get the edit.
+  // The edits and reactions above still wait, because this message can't be decrypted yet.
   receive(theirs({ text: '', undecryptable: true }));
   applyIncomingReaction(PEER, id, 'me', '👀', 'add');
   expect(first()).not.toHaveProperty('reactions');

@@ -157,7 +157,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     }
     if ('reaction' in change && !isReaction(change.reaction)) return;
     early.keep(chat, id, JSON.stringify(change));
-    // Memory holds only the newest messages, so this one may be in the database.
+    // Memory holds only the newest messages, so the message to change may be in the database.
     if (conversation?.hasMore) {
       changeStoredInTurn(() => applyIfStored(conversation.id, id)).catch(
         logFailure('[chat] 更早的消息没能改动:'),
@@ -184,8 +184,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if (!ambiguousPrivacyAnchor(conversation, id)) {
       for (const { change } of waiting) apply(conversation, id, JSON.parse(change));
     }
-    // Changes to messages in the database run one after another, so the changes above are done when
-    // this step runs.
+    // Deletes the edits and reactions that were kept until the message arrived. Changes to messages
+    // in the database run one after another, so they have been applied by then.
     void changeStoredInTurn(async () => early.forget(waiting));
   }
 

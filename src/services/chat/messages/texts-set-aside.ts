@@ -14,8 +14,8 @@ interface TextsSetAsidePorts extends ReceivedMessagePorts {
 type Commands = Pick<MessageCommands, 'textsSetAside' | 'returnTexts'>;
 
 /**
- * Finds the received texts that were taken out of a chat because the group's store seemed to refuse
- * them, and puts them back.
+ * Finds the received texts that were taken out of a group's chat because the group's store didn't
+ * seem to have accepted them from their senders, and puts them back.
  */
 export function createTextsSetAside(
   state: MessageState,

@@ -45,7 +45,8 @@ export const listDeletedMedia = (db: AccountDb): Promise<DeletedMedia[]> =>
        WHERE value NOT IN (SELECT body FROM message WHERE ${IS_FRAMED})`,
       [JSON.stringify(media.map(({ text }) => encodeBody(text)))],
     );
-    // If a message was replaced by another row, that row still uses its files.
+    // The relay may return a group message to its author before it confirms it. The row from before
+    // sending is then deleted, but the returned message still uses its files.
     const files = await db.getAllAsync<{ value: string }>(
       `SELECT DISTINCT value FROM json_each(?) WHERE NOT EXISTS (
          SELECT 1 FROM message WHERE from_me = 1 AND instr(payload, value)

@@ -28,7 +28,6 @@ export interface MessageRow {
   pseudonym: string | null;
 }
 
-/** The columns that make up a `MessageRow`. */
 export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
   'id',
   'sender',

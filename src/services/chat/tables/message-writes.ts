@@ -62,9 +62,9 @@ export interface MessageWritePorts
  */
 export function createMessageWrites(state: MessageState, ports: MessageWritePorts) {
   /**
-   * The conversations that are written or being written. Every change makes a new conversation
-   * object. The value identifies the write, so that a failed one doesn't remove the entry of a
-   * later one.
+   * The versions of conversations that are in the database or being written to it. Every change
+   * makes a new conversation object. The value identifies the write, so that a failed one doesn't
+   * remove the entry of a later one.
    */
   const written = new WeakMap<Conversation, object>();
   /**
@@ -261,9 +261,9 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     const { id, messages } = conversationById(state, name) ?? { messages: [] };
     const isOpen = id === state.activeConversationId;
     const older = messages.length > MOST_LOADED ? messages.slice(0, -LEFT_LOADED) : [];
-    // All messages stay in memory while one of the older ones is a text that waits to be sent. If a
-    // newer text is sent first, `takeClock` gives the waiting one its place in the chat, but looks
-    // for it only in memory.
+    // The older messages stay in memory while one of them is a text that the user wrote and that
+    // isn't sent yet. It must get its final position before any later text is sent, and `takeClock`
+    // finds it only in memory.
     if (!id || isOpen || older.length === 0 || older.some(isWaiting)) return;
     state.replace(id, (conversation) => {
       const { unreadBefore = 0, lastReadTs = 0 } = conversation;

@@ -12,9 +12,9 @@ import { changingColumnsOf, type MessageRow, messageOfRow } from './message-row'
 const KEPT_MS = 14 * 24 * 3_600_000;
 
 /**
- * Takes a received text out of a group's chat, because the group's store seems to have refused it.
- * The text isn't deleted, as a store can lie: it returns if it arrives again, or if the store turns
- * out to have it.
+ * Takes a received text out of a group's chat, because the server with the group's messages seems
+ * to have refused it. The text isn't deleted, as a server can lie: it returns if it arrives again,
+ * or if the server turns out to have it.
  */
 export const setTextAside = (
   db: AccountDb,

@@ -61,7 +61,7 @@ export function collectMedia(
   return byMonth(entries, t);
 }
 
-/** The local file of an item, which only the sender has. */
+/** The local copy of an item that was sent from this device. Received messages have none. */
 const localUriOf = (
   { mediaUris, mediaUri }: Pick<ChatMessage, 'mediaUris' | 'mediaUri'>,
   index: number,

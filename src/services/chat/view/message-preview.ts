@@ -52,7 +52,10 @@ const LABELS: readonly string[] = [
   UNREADABLE_LABEL,
 ];
 
-/** The summary in a reply, translated for the reader. Its labels are always sent in Chinese. */
+/**
+ * Translates a message's summary if it is a label such as "Video". Replies always quote labels in
+ * Chinese.
+ */
 export function shownDigest(digest: string, translate: Translator): string {
   const [label = '', duration = ''] = digest.split(/(?= \d+″$)/);
   return LABELS.includes(label) ? translate(label) + duration : digest;

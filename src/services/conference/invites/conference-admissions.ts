@@ -5,7 +5,10 @@ import { createQueue } from '@/lib/queue';
 import { kvGet, kvSet } from '@/state/persist';
 import type { GroupMeetingInvite } from './group-invites';
 
-/** How many used invites are saved. Older ones have expired, so they can't ring anyway. */
+/**
+ * How many answered invites are saved, so that they don't ring again. Older ones have expired
+ * anyway.
+ */
 const SAVED = 100;
 
 type Invite = Pick<GroupMeetingInvite, 'meetingId' | 'sfuApiUrl' | 'inviteWindow'>;
@@ -15,7 +18,10 @@ interface AdmissionsPorts {
   kvSet(key: string, value: unknown): Promise<void>;
 }
 
-/** Remembers invites that were answered or used, so that they don't ring again after a restart. */
+/**
+ * Remembers invites that the user has accepted on any device, or declined in a notification before
+ * they arrived, so that they don't ring after a restart.
+ */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
   /** The signed-in identity, or "" if there is none. */
@@ -59,9 +65,9 @@ export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
 }
 
 /**
- * Names an invite in the list of used ones. The server is part of the name. Otherwise a member of
- * the meeting could copy the ids into an invite to a server of their own, which then says that the
- * invite was used.
+ * Names an invite in the list of used ones. The name contains the media server. Otherwise a member
+ * of the meeting could send a copy of the invite that names a server of their own, and once the
+ * copy counts as used, the real invite wouldn't ring.
  */
 const keyOf = ({ meetingId, sfuApiUrl = '', inviteWindow }: Invite): string =>
   [meetingId, bytesToHex(inviteWindow?.inviteId ?? new Uint8Array()), sfuApiUrl].join(' ');

@@ -62,7 +62,7 @@ export function readGroupInvite({
   };
 }
 
-/** How `conference-sessions` names the meeting of an invite. */
+/** What `conference-sessions` needs to open or close the meeting of an invite. */
 export const meetingOf = ({ meetingId, sfuApiUrl, sfuPeerId }: GroupMeetingInvite) => ({
   meetingId,
   apiUrl: sfuApiUrl ?? '',

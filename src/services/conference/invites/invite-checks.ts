@@ -44,10 +44,10 @@ export interface Arrival {
 
 /** Why an invite must not ring. */
 export interface Refusal {
-  /** The reason and its details are only logged. */
+  /** Names the check that refused the invite. This and `details` are only logged. */
   reason: string;
   details?: object;
-  /** Whether the meeting's notification, which a push may have shown, must be removed too. */
+  /** Whether to remove the notification that a push may have shown for the meeting. */
   removesNotification: boolean;
 }
 
@@ -185,7 +185,10 @@ function checkWindow({ invite, inviterDid, account }: Arrival, now: number) {
   };
 }
 
-/** Whether the meeting's snapshot from the media server contains the invite. */
+/**
+ * Whether the meeting's snapshot from the media server contains the invite's "window": its id,
+ * inviter and times.
+ */
 function holdsWindow(
   snapshot: Snapshot | undefined,
   { instanceId, inviteWindow: window }: GroupMeetingInvite,
@@ -197,7 +200,7 @@ function holdsWindow(
   );
 }
 
-/** Whether both windows belong to the same invite. Only their lists of invitees may differ. */
+/** Whether both describe the same invite. Only their lists of invitees may differ. */
 const isSameWindow = (a: InviteWindow, b: InviteWindow): boolean =>
   equalBytes(a.inviteId, b.inviteId) &&
   a.startedAtMs === b.startedAtMs &&

@@ -70,8 +70,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     [state.pendingInvite(), ...arriving].flatMap((live) => live?.invite ?? []);
 
   /**
-   * Removes the meeting's notification, unless the user is in the meeting or another invite to it
-   * could ring. Otherwise a stranger could remove it with a false invite to the same meeting.
+   * Removes the meeting's notification, unless the user is in the meeting, or another invite to it
+   * rings or is still being checked. Otherwise a stranger could remove it with a false invite to
+   * the same meeting.
    */
   function withdraw(arrival: Arrival): void {
     arriving.delete(arrival);
@@ -173,7 +174,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
   }
 
-  /** Removes the invite if it is answered on another device or too late, or if the meeting ends. */
+  /**
+   * Removes the invite if another device answers it, if the user doesn't answer in time, or if the
+   * meeting ends.
+   */
   function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
     const { meetingId, inviteWindow } = invite;
     const { channel } = session;

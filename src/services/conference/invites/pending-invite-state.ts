@@ -24,7 +24,7 @@ export const INVITE_FRESH_MS = 60_000;
  */
 export interface PendingConferenceInvite {
   invite: GroupMeetingInvite;
-  /** Empty if the invite named no group. */
+  /** The group in whose name the invite rings. Empty if it rings only in the inviter's name. */
   originGroupId: string;
   inviterDid: Did;
   /** Whether the user has accepted outside the app, so that the screen joins by itself. */
@@ -68,8 +68,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   let elsewhere: AnsweredElsewhere | null = null;
   let account: Did | null = null;
   /**
-   * The last meeting whose server has confirmed its invite. Deadlines are checked by that server's
-   * clock.
+   * The meeting that the pending invite is for. The invite's deadlines are checked by the clock of
+   * the meeting's media server.
    */
   let observed: GroupMeetingSession | null = null;
   let stopObserving = (): void => {};
@@ -122,7 +122,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     if (pending.get()) drop();
   }
 
-  /** Notes the time of the user's answer. Only the first one before the deadline counts. */
+  /**
+   * Notes when the user has answered the invite. Only the first answer counts, and none after the
+   * invite's deadline.
+   */
   function answerPendingConference(): void {
     const record = pending.get();
     const window = record?.invite.inviteWindow;

@@ -12,7 +12,7 @@ import type { GroupMeetingSession } from './group-meeting-session';
 
 export interface JoinRequest {
   invite: GroupMeetingInvite;
-  /** Empty if the invite names no group. */
+  /** The group in whose name the invite rang. Empty if it rang only in the inviter's name. */
   originGroupId: string;
   /** The connection to the invite's meeting. It must already be open. */
   session: GroupMeetingSession;

@@ -63,7 +63,8 @@ export const createConferenceStart =
       }
       conference.keys = mediaKeyReinjector(runtime.distributor);
       const media = connectHost(runtime);
-      // Callers may ignore `media`, because `connectHost` handles a failure itself.
+      // If the connection fails, `connectHost` ends the meeting. Without this line, there would
+      // also be an unhandled rejection if the caller ignores `media`.
       media.catch(() => {});
       const startedAt = Number(session.channel.getSnapshot()?.createdAtMs ?? 0);
       return { meetingIdStr, mediaType, runtime, startedAt, media };

@@ -69,8 +69,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     isPrivacy: boolean,
     isGood: (seal: { ver: number; keyEpoch: number }, newestEpoch: number) => boolean,
   ): Promise<void> {
-    // Without the store's answer, this device may only know an old announcement, and would
-    // overwrite a newer one with it.
+    // If the store doesn't answer, this device may only know an old announcement. Encrypting and
+    // saving that one would overwrite a newer one.
     if (!(await fetchLatest(did, groupId, isPrivacy))) return;
     const { plain, envelope } = ports.getAnnouncement(groupId);
     const seal = envelope && unpackAnnounceEnc(envelope);

@@ -16,7 +16,7 @@ interface Markers {
    * first sign-in on this device.
    */
   times: Map<string, number>;
-  /** Whether `times` may lack some groups, because the stored times couldn't be read. */
+  /** Whether `times` may lack groups because reading it failed. All their messages are shown. */
   isPartial: boolean;
 }
 
@@ -62,7 +62,8 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
 
   /**
    * Returns the time from which messages are shown. `name` is a group's id, or `DEVICE` for this
-   * device. If no time is stored for it, `timeFrom` computes one from all stored times.
+   * device. If no time is stored for it, stores the one that `timeFrom` returns. `timeFrom` gets
+   * the times that are stored for other names.
    */
   const mark = (
     did: Did,
@@ -105,7 +106,7 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
      */
     async deviceSince(did: Did): Promise<number> {
       const since = await mark(did, DEVICE, (known) => Math.min(now(), ...known));
-      // The stored time may lie in the future, if the phone's clock was ahead when it was stored.
+      // `since` may lie in the future, if the phone's clock was ahead at the first sign-in.
       // Messages up to that time would be hidden.
       return Math.min(since, now());
     },

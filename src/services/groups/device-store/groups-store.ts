@@ -134,8 +134,8 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     },
 
     /**
-     * Replaces the group's members. `roster` is the store's list that they were made from. Nothing
-     * happens if it is the same object as the last time.
+     * Replaces the group's members. `roster` is the server's list that they were made from. Nothing
+     * happens if the same object was already applied and saved.
      */
     setGroupMembers(groupId: string, members: Members | (() => Members), roster?: object): void {
       const before = groups.get().members.get(groupId);

@@ -16,12 +16,12 @@ import { isPermanent } from './group-mute-rules';
  */
 const MARGIN_MS = 10_000;
 /**
- * A message that is older than this never counts as sent during a mute without an end: the mute may
- * have been lifted for a while then, without this device noticing.
+ * A message that was sent longer ago than this never counts as sent during a mute without an end:
+ * that mute may already have been lifted when the message was sent, without this device noticing.
  */
 const NEW_MS = 60_000;
 /**
- * The key for a mute of the whole group, during which only the owner may write. The store reports
+ * The key for a mute of the whole group, during which only the owner may write. The server reports
  * it apart from the mutes of single members.
  */
 const ALL = 'all';

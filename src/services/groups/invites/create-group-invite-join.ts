@@ -13,7 +13,10 @@ export interface GroupInvitation {
   ver: number;
   name?: string;
   count?: number;
-  /** The invite link. Only private groups have one. */
+  /**
+   * A private group's invite link. Missing for a normal group, which is joined with `gid` and `ver`
+   * alone.
+   */
   link?: string;
 }
 

@@ -33,7 +33,7 @@ export interface LoadedGroupInvite {
   isInvalid: boolean;
   /** When the invite expires, 0 for never. Missing if that is unknown. */
   expiry?: number;
-  /** Empty if there is no link to show. */
+  /** Empty if the group has no invite, or if the owner's phone can't find out when it expires. */
   link: string;
 }
 

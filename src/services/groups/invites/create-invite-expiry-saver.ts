@@ -132,8 +132,8 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
   }
 
   /**
-   * Reads the expiry from the store after a failed write, because the store may or may not have the
-   * new one.
+   * After a failed save, reads the invite's expiry from the server, which may have saved the new
+   * one all the same.
    */
   async function reconcile({ selfDid, groupId, ver, ...rest }: InviteExpiryTarget, error: unknown) {
     const { code, status } = Object(error);

@@ -4,7 +4,7 @@ import { CodedError, hasCode, messageOf } from '@/lib/errors';
 export const isInviteInvalidError = (error: unknown): boolean =>
   /ERR_INVITE_INVALID|ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 
-/** Whether an invite failed because its group doesn't exist any more. */
+/** Whether an invite can't be used because its group doesn't exist any more. */
 export const isInviteRevokedError = (error: unknown): boolean =>
   /ERR_GROUP_NOT_FOUND|ERR_GROUP_DISSOLVED/.test(codeAndMessage(error));
 

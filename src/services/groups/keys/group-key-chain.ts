@@ -6,7 +6,7 @@ import type { EpochKey } from './epoch-key';
 // The keys of a group form a chain: each key lets its holder compute all later ones, but no earlier
 // one. A new random key starts a new chain.
 
-/** The most keys derived at once: twice as many as a group can have members. */
+/** The most keys derived in a row. Each join adds one, and a group has at most 500 members. */
 const MOST_STEPS = 1000;
 /** How many keys are derived at most to decrypt one message. */
 const MAX_STEP_SPAN = 64;
@@ -21,7 +21,10 @@ export type GroupKind = 'normal' | 'privacy';
 export const stepGroupKey = (previous: Uint8Array, groupId: string, epoch: number): Uint8Array =>
   derive(previous, groupId, STEP_TAG, epoch);
 
-/** The key that decrypts the group's announcement. New members can get it without the group key. */
+/**
+ * The key that decrypts the group's announcement. Members who joined after the announcement get it
+ * from others, without the group key from which it is derived.
+ */
 export const announcementKey = (key: Uint8Array, groupId: string, keyEpoch: number): Uint8Array =>
   derive(key, groupId, ANNOUNCEMENT_TAG, keyEpoch);
 
@@ -42,8 +45,8 @@ export function stepChain(key: Uint8Array, from: number, to: number, groupId: st
 }
 
 /**
- * The position of an epoch's key among the group's keys. A normal group's first key is stored under
- * epoch 0, but its position is 1.
+ * The position of an epoch's key among the group's keys. It equals the epoch, except that a normal
+ * group's first key is stored under epoch 0 and has position 1.
  */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch;
@@ -90,8 +93,8 @@ interface Adoption {
 }
 
 /**
- * Whether this device has an older key from which the message's key could be derived. This is also
- * true if the device has a newer key: if somebody joins and another member is removed, the key that
+ * Whether this device lacks a message's key, but has an older one from which it could be derived.
+ * It may also have newer keys: if somebody joins and another member is removed, the key that
  * follows the removal can arrive first.
  */
 export const isInReach = (held: readonly EpochKey[], target: number, kind: GroupKind): boolean =>

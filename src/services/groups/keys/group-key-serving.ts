@@ -29,7 +29,7 @@ interface Request {
   /** `sameAccount` tells whether the request comes from another device of this identity. */
   requester: ServedMember & { sameAccount: boolean };
   isJoinEpoch: JoinEpochTest;
-  /** The only epoch whose key is wanted. All keys if missing. */
+  /** The epoch of the key that the member asks for. Missing if they don't ask for a certain one. */
   onlyEpoch?: number | undefined;
 }
 

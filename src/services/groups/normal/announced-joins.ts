@@ -45,8 +45,8 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
       inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
 
     /**
-     * Notes that the group is told of a member's joining. Returns false if another call has already
-     * noted that, and so tells the group.
+     * Notes that the owner announces to the group that this member has joined. Returns false if
+     * that was noted before, so that nobody is announced twice.
      */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {

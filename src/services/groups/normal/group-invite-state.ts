@@ -4,7 +4,10 @@ import type { InviteExpiryState } from '@/services/groups/requests/group-types';
 
 type States = ReadonlyMap<string, InviteExpiryState>;
 
-/** What the store last reported about group invites, for the screens that show them. */
+/**
+ * Remembers when each group's invite expires, as the store last reported it, for the screens that
+ * show it.
+ */
 export function createGroupInviteState() {
   const states = createSnapshot<States>(new Map());
 
@@ -30,7 +33,10 @@ export function createGroupInviteState() {
       return held?.ver === ver ? held : undefined;
     },
 
-    /** Forgets when the group's invite expires. With `ver`, only if the invite has that version. */
+    /**
+     * Forgets the expiry time of the group's invite. With `ver`, only if the invite has that
+     * version.
+     */
     clearGroupInviteExpiry(did: Did, groupId: string, ver?: number): void {
       const key = keyOf(did, groupId);
       const held = states.get().get(key);

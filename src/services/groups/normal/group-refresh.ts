@@ -67,8 +67,9 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
   const indexed = new Set<string>();
 
   /**
-   * Removes the group from the list once its last messages are here. Callers must not wait for
-   * this: they may be fetching messages themselves, and both would wait for ever.
+   * Takes a group off the user's list when the user isn't in it any more or it was dissolved. First
+   * fetches its last messages. Callers must not wait for this: they may be fetching messages
+   * themselves, and both would wait for ever.
    */
   async function lose(groupId: string): Promise<void> {
     const { gen } = authSnapshot();

@@ -9,7 +9,7 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 export interface OwedLine {
   text: string;
-  /** The place of this line in the chat. Missing until this device shows the line. */
+  /** The system message's place in the chat. Missing until this device shows the message. */
   order?: MessageOrder;
 }
 

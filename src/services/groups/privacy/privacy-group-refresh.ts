@@ -44,9 +44,9 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Updates the group from its store. If the group was dissolved, it is removed from the list and
-     * the result is true. Its keys stay, since the store could be wrong. Without a DID the
-     * announcement isn't updated.
+     * Updates the group from its store. If the group was dissolved, it is removed from the user's
+     * groups and the result is true. Its keys stay, since the store could be wrong. The
+     * announcement is only updated if `did`, the user's own DID, is given.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;

@@ -60,9 +60,9 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
 
   return {
     /**
-     * Restores the keys of the private groups on this device. Returns the identity's list of
-     * private groups, or null if the key for it is missing. The caller adds the groups that this
-     * device lacks.
+     * Restores the user's keys for the private groups on this device from the encrypted copies at
+     * the store. Returns the identity's list of private groups, or null if the key that decrypts
+     * the copies is missing. The caller adds the groups that this device lacks.
      */
     async restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null> {
       const dataKey = await loadRemarkPdk(did);

@@ -57,8 +57,8 @@ export function createPrivacyLeaveOutbox(store: SecretStore) {
       }),
 
     /**
-     * Sends the pending notices of an identity. If one can't be sent, it and the later ones stay
-     * for the next call.
+     * Tells the identity's other devices which groups the user has left. If a notice can't be sent,
+     * it and the later ones stay for the next call.
      */
     flush: (did: Did, send: SendLeave): Promise<void> =>
       flushes.run(didHex(did), async () => {

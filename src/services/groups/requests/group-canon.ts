@@ -58,7 +58,9 @@ export const groupCanon = {
   memberGet: (gid: string, member: Did, time: number) =>
     groupForm('quenda:group-member-get:v1', gid, did16(member), time),
 
-  /** Forbids a member to write in the group, or all members if `member` is null. */
+  /**
+   * For a request that forbids a member to write in the group, or all members if `member` is null.
+   */
   mute: (gid: string, member: Did | null, until: number, time: number) =>
     groupForm(
       'quenda:group-mute:v1',

@@ -15,7 +15,8 @@ import {
   parseInviteExpiryState,
 } from './invite-expiry';
 
-// Requests about invites and applications of normal groups. The versions of invites count from 1.
+// Requests about invites to normal groups, and applications to join them. A group's first invite is
+// version 1, and each new one gets a higher version.
 
 /**
  * Creates or replaces the group's invite. Fails if `owner` is given and another identity has signed

@@ -20,8 +20,8 @@ interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
   /**
-   * This device's signing key when it fetched the members. If the key has changed since, `revision`
-   * no longer counts.
+   * This device's signing key when it fetched the members. If the key has changed since, the next
+   * list is accepted even if its revision is older.
    */
   signerPub: string;
   /**

@@ -30,7 +30,10 @@ export interface GroupMember {
 
 /** A member of a group, as read from the servers. */
 export interface GroupMembership extends GroupMember {
-  /** How the member joined: "create", "owner-add", "invite-v2", "apply-v2" or "apply". */
+  /**
+   * How the member joined, such as "owner-add", "invite-v2" (by a link) or "apply-v2" (the owner
+   * accepted their application).
+   */
   source?: string;
   muteUntil: number;
 }
@@ -187,7 +190,10 @@ export interface AnnouncementState {
   /** Whether the group has an announcement, even if this device can't read it. */
   hasEnc: boolean;
   plain: { text: string; by: string; at: number } | null;
-  /** The version of the group record that the announcement came from. 0 if unknown. */
+  /**
+   * The version of the group's record from which the announcement's text was last read. 0 if
+   * unknown.
+   */
   metaVersion: number;
   /** The announcement as the store has it, encrypted. */
   envelope?: Uint8Array | undefined;

@@ -8,8 +8,8 @@ import { groupCanon } from './group-canon';
 import type { GroupRole, MyGroupIndexEntry } from './group-types';
 import { proofNow, roleFromWire, wireRole } from './group-wire';
 
-// Requests about the list of all groups of an identity, normal and private. It is kept at the
-// identity's own store, and the identity's devices find their groups by it.
+// The requests in this file read and change the list of all groups of an identity, normal and
+// private. The identity's own store keeps it, and the identity's devices find their groups by it.
 
 const MOST_PAGES = 100;
 

@@ -7,9 +7,9 @@ import { noteStoreEpoch } from './known-epochs';
 import { privacyCanon } from './privacy-group-canon';
 import { memberProof, ownerProof } from './privacy-group-proof';
 
-// The requests in this file are about private groups, whose store must not learn the members' DIDs.
-// Members sign with keys that they have for this group only, so a request must not contain anything
-// about the device or the identity.
+// All requests in this file go to the stores of private groups, which must not learn the members'
+// DIDs. So members sign with keys that they have for one group only, and a request must not contain
+// anything about the device or the identity.
 
 const REMOVE = 2;
 

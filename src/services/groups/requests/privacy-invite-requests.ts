@@ -57,9 +57,9 @@ export async function rotatePrivacyInvite(
 }
 
 /**
- * Asks the group's store when the invite expires. `originalExpiry` is the expiry that the link
- * names, before any change by the owner. It is missing if the store doesn't send the owner's
- * signature of it.
+ * Asks the server that stores the group when the invite expires. `originalExpiry` is the expiry
+ * that the link names, before any change by the owner. It is missing if the server doesn't send the
+ * owner's signature of it.
  */
 export async function getPrivacyInviteExpiry(
   groupId: string,

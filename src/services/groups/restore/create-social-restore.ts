@@ -116,8 +116,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   }
 
   /**
-   * Loads the contacts from the store. If that fails, it is tried again later, because the contacts
-   * would otherwise look like strangers until the next start.
+   * Loads the contacts from the server. If that fails, it is tried again later, because the
+   * contacts would otherwise look like strangers until the next start.
    */
   async function restoreContacts(
     { did, isCurrent }: RestoreTask,
@@ -173,7 +173,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     syncGroupsFromIndex,
 
     /**
-     * Restores all data of the identity from its store. If one part fails, the others still run.
+     * Restores contacts, groups, the user's profile and privacy settings from the identity's store.
+     * If one part fails, the others still run.
      */
     async restoreSocialFromStore(
       did: Did,

@@ -68,8 +68,9 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
 };
 
 /**
- * The identity no longer belongs to a private group that its list of groups lacks. Returns null if
- * this device has the identity's keys in the group, because then the group's store can be asked.
+ * Returns null if this device has the identity's keys in the private group, because then the
+ * group's store can be asked. Otherwise the identity counts as gone if the group is missing in the
+ * list of groups that it keeps on a server.
  */
 async function verdictWithoutStore(
   did: Did,

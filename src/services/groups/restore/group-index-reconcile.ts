@@ -143,9 +143,9 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
   }
 
   /**
-   * Adds or forgets the group, depending on what its store answers. Returns false if this has to be
-   * tried again. Only one restore at a time handles a group, because otherwise one could act on an
-   * answer that another has made outdated.
+   * Asks the group's server whether the user is still a member, and adds the group to this device
+   * or forgets it. Returns false if this has to be tried again. Only one restore at a time handles
+   * a group, because otherwise one could act on an answer that another has made outdated.
    */
   const settle = (task: RestoreTask, entry: GroupIndexEntry): Promise<boolean> =>
     inTurn(`${task.did}:${keyOf(entry)}`, async () => isHere(entry) || decide(task, entry));

@@ -11,8 +11,7 @@ import { grantToWire } from '@/services/wire/grant-to-wire';
 import type { GroupBundle } from '@/services/wire/relay-codec';
 import { type GroupHead, groupNonceOf } from './group-head';
 
-// The content of each message to a normal group. Its signature covers these fields, one after the
-// other:
+// The signature of a message to a normal group covers these fields, one after the other:
 //
 //    19 bytes  "quenda:group-msg:v1"
 //    16 bytes  group id
@@ -20,7 +19,7 @@ import { type GroupHead, groupNonceOf } from './group-head';
 //    16 bytes  sender
 //    16 bytes  sending device
 //     8 bytes  the device's number of the message
-//    24 bytes  nonce, which contains a digest of the rest of the head
+//    24 bytes  nonce, which contains a digest of the message's other unencrypted fields
 //    32 bytes  SHA-256 of the ciphertext
 const TAG = utf8ToBytes('quenda:group-msg:v1');
 const GROUP_ID_LENGTH = 16;

@@ -40,7 +40,7 @@ interface NormalGroupTransportPorts {
     head: GroupHead,
     body: string | Uint8Array,
   ): Promise<{ keyEpoch: number; content: Uint8Array }>;
-  /** Decrypts a message of the group. Fails if it can't come from this sender. */
+  /** Decrypts a group message if the sender that it names has signed it. */
   openGroupIncoming(
     self: Did,
     groupId: string,
@@ -236,8 +236,8 @@ function readBundle(message: Message): GroupBundle | null {
       throw new Error('[group-relay] 群地址与 bundle.group_id 不一致');
     }
     const isOfSender = sender.length === DID_LENGTH && equals(bundle.grant?.did ?? NOBODY, sender);
-    // Receipts name the device that sent a message, so a long id would make every reader's receipt
-    // long.
+    // Every reader's receipt repeats the id of the sender's device, so a message with a longer id
+    // is dropped.
     const isOfDevice = messageId.senderDeviceId.length === DEVICE_ID_LENGTH;
     if (!isOfSender || !isOfDevice || isGroupHeadAltered(message, bundle.nonce)) {
       throw new Error(UNSIGNED);

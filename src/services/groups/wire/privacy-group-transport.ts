@@ -92,7 +92,7 @@ export const publishPrivacyKeyReq = (sending: PrivacyGroupSending): Promise<void
 
 /**
  * Tells the members which of their messages were read. `deviceTag` tells the push service which
- * device has read them, and nothing else.
+ * device has read them, but not whose it is.
  */
 export const publishPrivacyReadReceipt = (
   sending: PrivacyGroupSending,

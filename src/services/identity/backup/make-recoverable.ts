@@ -76,8 +76,8 @@ export async function makeRecoverable(
   phase('threshold-backup');
   // Deletes the sign-in's old backup first, because the new key shares can't decrypt it. Otherwise,
   // if the registration were interrupted, the app would think that the old backup has a password,
-  // and ask for it. `rival` is set if this phone may read the old backup, and throws if that
-  // backup's identity still exists.
+  // and ask for it. If this phone may read the old backup, `removeRemains` first checks whether the
+  // backup's identity still exists, and throws if it does.
   await (rival ? rival.removeRemains() : writer.deleteBackup());
   for (const node of nodes) {
     await writer.postShare(node, shares);

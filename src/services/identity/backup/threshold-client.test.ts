@@ -18,7 +18,10 @@ const nodes = [1, 2, 3, 4, 5].map((shareIndex) => ({
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
-/** Takes each node's answer: a share, nothing, or an error. Returns the nodes that were asked. */
+/**
+ * Fakes the nodes. Each answers with a share, with nothing, or with an error. Returns the list of
+ * the requests that they get.
+ */
 function play(...shares: (ShamirShare | null | Error)[]) {
   const asked: { host: string; body: { share: string; meta: object; web3: { eph_pk: string } } }[] =
     [];

@@ -6,8 +6,9 @@ import type { PairRecoveryKey } from './pair-app-data';
 import { type PairQrOffer, requestsRecoveryKey } from './pair-session';
 
 /**
- * The account data key for the new device, if it has asked for the key. It can't derive the key
- * itself, because it doesn't get the account key.
+ * Returns the account data key for a new device that has asked for it. With this key, the device
+ * can read what the identity keeps on servers for itself, such as remarks about contacts. It can't
+ * derive the key, because it doesn't get the account key.
  */
 export function recoveryKeyFor(
   accountIk: KeyPair,

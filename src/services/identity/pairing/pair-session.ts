@@ -26,8 +26,8 @@ const LABEL_MOST = 60;
 /** The offer that a new device shows as a QR code. */
 export interface PairQrOffer extends PairOffer {
   /**
-   * Asks the old device for the key that encrypts the identity's own data on servers. It is the new
-   * device's signature, so nobody else can add this request to the offer.
+   * Asks the old device for the key that encrypts the identity's own data on servers. It is signed
+   * by the new device, so nobody else can add this request to the QR code.
    */
   recoveryKeyRequest?: string;
   /** The name of the new device. Not signed, so it can't be trusted. */

@@ -111,8 +111,9 @@ export function watchForRival(
   }
 
   /**
-   * Gives up the registration if the store has another phone's backup. Call this after storing each
-   * share on its node: the other phone's share, which was overwritten there, is restored.
+   * Gives up the registration if the store has another phone's backup. Before that, tries to
+   * restore the other phone's key share on `node`, which this phone has overwritten. Call this
+   * after storing each share.
    */
   async function yieldToBackup(node: ThresholdNode): Promise<void> {
     const backup = await readBackup();
@@ -136,8 +137,8 @@ export function watchForRival(
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
-      // Another phone may have registered the identity while its backup was being deleted. The
-      // backup is then stored again.
+      // The identity is valid now if another phone registered it during the deletion. That phone
+      // needs the backup, so this one stores it again.
       if (!(await isValid(did))) return;
       await writer.putBackup(remains);
       throw otherAccount(ports);

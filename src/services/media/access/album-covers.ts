@@ -50,8 +50,8 @@ export function createAlbumCovers(covers: AlbumCoverPorts) {
     },
 
     /**
-     * Deletes the oldest covers if there are too many. Once per start of the app is enough, because
-     * the folder grows slowly.
+     * Deletes the oldest covers of the phone's videos if there are too many. Once per start of the
+     * app is enough, because their folder grows slowly.
      */
     pruneAlbumCovers(): void {
       if (isPruned) return;

@@ -13,7 +13,7 @@ interface ImageAccessPorts {
 }
 
 /**
- * Finds the readable files of the current identity's pictures. Every call fails if the identity
+ * Finds the unencrypted files of the current identity's pictures. A search fails if the identity
  * changes before it ends.
  */
 export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): ImageCommands {

@@ -9,7 +9,10 @@ import type { MediaSend } from './media-send';
 
 /** Media that are ready to be shown as a message and uploaded. */
 export interface PreparedMedia {
-  /** The text of the message until everything is uploaded. */
+  /**
+   * The message's text, which describes the media. Items that aren't uploaded yet have a
+   * placeholder.
+   */
   text: string;
   files: Pick<ChatMessage, 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>;
   /**

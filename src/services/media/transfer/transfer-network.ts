@@ -21,7 +21,7 @@ export interface NetworkStage<T> {
 }
 
 /**
- * Runs a request and repeats it after network errors. The caller may await the returned promises
+ * Runs a request and repeats it after network errors. The caller may await `started` and `result`
  * later: if they fail before that, it doesn't count as an unhandled error.
  */
 export function startTransferNetwork<T>(

@@ -46,9 +46,9 @@ export interface CallPushPorts {
 export type CallPushes = ReturnType<typeof createCallPushes>;
 
 /**
- * Handles the pushes of calls. If the app is in the foreground, no notification is shown, because
- * the call has its own screen. If call notifications are off, the push neither shows nor rings. The
- * invite is always fetched, and the call then rings by itself if the settings allow it.
+ * Handles the pushes of calls. Each fetches the call's invite, shows a notification and rings. In
+ * the foreground it shows none, because the call has its own screen. If call notifications are off
+ * or the caller may not call the user, it neither shows one nor rings.
  */
 export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPorts) {
   const { appState, calls, invites, foreground, presenter, choices, callView } = neighbours;

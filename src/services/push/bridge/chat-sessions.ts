@@ -64,7 +64,7 @@ export function createChatSessions(chats: ChatSource) {
     unreadIn: (sessionId: string): number =>
       entries().find(([id]) => id === sessionId)?.[1].unread ?? 0,
 
-    /** Whether the conversation has no unread messages. Also false if it isn't known. */
+    /** Whether the conversation exists and has no unread messages. */
     isRead: (sessionId: string): boolean =>
       entries().some(([id, { unread }]) => id === sessionId && unread === 0),
 

@@ -116,7 +116,8 @@ test('a message is notified once, until the user comes back or opens the chat', 
   chat.unread = 0;
   await rest.syncBadge();
   expect([labels().length, phone.badge]).toEqual([1, 0]);
-  // The user has read later messages, perhaps on another device.
+  // The user has read messages that are newer than the remaining notification, perhaps on another
+  // device.
   chat.lastReadTs = 50;
   await rest.syncBadge();
   expect(labels()).toEqual([]);

@@ -84,7 +84,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }
   }
 
-  /** Fetches what other devices have read. Never fails, and soon gives up. */
+  /** Fetches what the user has read on other devices. Never fails, and soon gives up. */
   const fetchReadMarks = (): Promise<void> =>
     runs.run('read marks', async () => {
       const late = () => new Error(`no answer within ${READ_MARKS_WAIT_MS} ms`);
@@ -95,7 +95,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     });
 
   /**
-   * Fetches what other devices have read, before the user is notified of old messages. Many
+   * Fetches what the user has read on other devices, before notifying them of old messages. Many
    * messages share one request, because they arrive together after the phone was offline.
    */
   async function learnWhatWasRead(): Promise<void> {

@@ -42,7 +42,8 @@ export interface CallPushPorts {
 export interface CallPushResult {
   ok: boolean;
   /**
-   * "already-active" means that there is another call, "unreachable" that the invite didn't arrive.
+   * What came of the call's push. "already-active" means that there is another call, "unreachable"
+   * that the call's invite didn't reach this device.
    */
   reason: 'expired' | 'already-active' | 'ringing' | 'unreachable';
 }
@@ -183,8 +184,8 @@ export const pushBannerRefFor = (meetingId: string): MessageRef | null =>
   incomingCallHints.presentedRefs().find((ref) => sameCallRef(ref, meetingId)) ?? null;
 
 /**
- * Removes a call's banner and returns whether there was one. If the call's invite is still on its
- * way, the banner stays.
+ * Removes the notification that a push has shown for a call, and returns whether it did. Does
+ * nothing until this device has received the call's invite.
  */
 export async function dismissIncomingCallBanner(
   { presenter }: Pick<CallPushPorts, 'presenter'>,

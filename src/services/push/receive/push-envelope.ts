@@ -7,8 +7,8 @@ import type { MessageRef } from '@/services/wire/message-ref';
 export const CALL_RINGING_TTL_MS = 60_000;
 
 /**
- * Whether the message of a call may be read from the push. If not, it is always fetched from the
- * store.
+ * Whether the invite to a call or meeting may be read from the push. If not, it is always fetched
+ * from the store.
  */
 const TAKES_CALLS_FROM_PUSHES: boolean = false;
 
@@ -29,7 +29,7 @@ export interface PushSender {
  *     v           "1"                        acct, a  the tag of the account that it is for
  *     kind, k     "1", "2", "3": see KINDS   ts, t    the time of the event, in milliseconds
  *     ref, r      the id of the message      s        the sender: 32 hex digits
- *     d           the call's message         sn su gn nickname, user name, name of the group
+ *     d           a call's encrypted invite  sn su gn nickname, user name, name of the group
  */
 export interface PushEnvelope {
   kind: 'msg' | 'call_audio' | 'call_video';
@@ -39,7 +39,10 @@ export interface PushEnvelope {
   /** When the message or call was sent. 0 if that isn't known. */
   ts: number;
   sender: PushSender | null;
-  /** The call's message in base64. Usually empty, so that it must be fetched. */
+  /**
+   * The call's encrypted invite in base64. If it is empty, the app fetches the invite from the
+   * store.
+   */
   callPayload: string;
 }
 

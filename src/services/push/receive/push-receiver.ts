@@ -68,11 +68,14 @@ export interface PushReceiveResult {
  *
  *     damaged, or for no identity on this device ──────────────> dropped
  *     a call ──────────────────────────────────────────────────> onCall
- *     for another identity, or notified before ────────────────> dropped
+ *     not for the active identity, or notified before ─────────> dropped
  *     app in foreground, or notifications off ──> sync
  *     else ── shown at once ──> sync ──┬── nothing is unread ──> removed
  *        └── shown after sync ─> sync ─┼── the chat is muted ──> removed
  *                                      └── otherwise ──────────> stays until the chat is opened
+ *
+ * The notification is only shown after the sync if the user wants them for direct messages but not
+ * for groups, or the reverse, because the sync tells which kind the message is.
  */
 export async function handlePushMessage(
   data: PushData,
@@ -100,8 +103,9 @@ export async function handlePushMessage(
   const stance = pushDeliveryStance(await ports.accountFacts(), target);
   mark('account_ready', { stance });
   if (!mayPresentPush(stance)) return skip(`消息推送不归当前身份（${stance}）`);
-  // Usually the conversation is already known here. Opening it then removes the notification even
-  // if the system ends the app before the messages are fetched.
+  // Saves which conversation the push is about, if this device knows it already. Opening the
+  // conversation then removes the notification even if the system ends the app before the messages
+  // are fetched.
   const sessionId = await ports.sessionOf(envelope).catch(() => null);
   if (!(await ports.ledger.recordNotified(ref, { sessionId, at: ts || undefined }))) {
     return skip(`msg_ref 已处理过，跳过（ref=${ref.slice(0, 12)}…）`);

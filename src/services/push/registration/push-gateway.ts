@@ -11,7 +11,7 @@ import { wireDid } from '@/services/store/wire-did';
 
 const KEY_BYTES = 32;
 
-/** The servers' public key, with which this device encrypts its push token. */
+/** The push service's public key, with which this device encrypts its push token. */
 export interface PushKey {
   keyId: number;
   pubkey: Uint8Array;
@@ -67,8 +67,8 @@ export async function getPushKey(did: Did): Promise<PushKey> {
 }
 
 /**
- * Registers a device's push token. The request is signed only once: if the store refuses its time,
- * this fails.
+ * Registers a device's push token. Fails if the store refuses the request's timestamp, because the
+ * request isn't signed again with a corrected one.
  */
 export async function putPushToken(session: DeviceSession, entry: PushTokenEntry): Promise<void> {
   const { did } = session;

@@ -29,16 +29,13 @@ export interface IncomingCallPorts {
     typeof MeetingAnswers,
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
-  /**
-   * Records whether a message that a push has announced was a call signal. This links the push with
-   * its call.
-   */
+  /** Links a push to its call, once the message that the push announced was received. */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }
 
 /**
- * Records whether a message that a push has announced was a call signal. For invites, the code that
- * lets the phone ring does this.
+ * Links a push to its call, once the message that the push announced was received. For invites, the
+ * code that lets the phone ring does this.
  */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
   const { messageType, plaintext } = message;

@@ -42,7 +42,7 @@ export interface GroupFlowPorts {
   groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;
-  /** Whether this user has asked the group's owner to be let in. */
+  /** Whether the user has applied to join the group. `did` is their own identity. */
   hasAppliedToGroup(did: Did, groupId: string): Promise<boolean>;
   /** Tells the user's other devices that the user has joined or left a group. */
   sendMyGroupsSyncNotice(): Promise<void>;

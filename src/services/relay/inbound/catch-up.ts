@@ -16,9 +16,9 @@ const FIRST_MS = 1000;
 const UNANSWERED_MS = 10_000;
 
 /**
- * The search for a missing message stops after `MAX_PULLS` requests to the store, or after
- * `MAX_ANSWERS` complete answers without the message. The next sync of all chats then looks for it
- * again.
+ * The search for a missing message stops after `MAX_PULLS` pulls, or when `MAX_ANSWERS` of them
+ * have fetched all that the store has, without finding it. The next sync of all chats then looks
+ * for it again.
  */
 const MAX_PULLS = 60;
 const MAX_ANSWERS = 6;

@@ -99,7 +99,7 @@ test('the second new message in a row that does not open has both sides begin an
   const { fail, sendPlaintext } = setUp();
   kv.set(`dr.peerseq.v1.none.${PEER_HEX}.${DEVICE_HEX}`, 5);
   await fail(6, 'crypto');
-  await fail(5, 'crypto'); // A repeat of a decrypted message resets the count of failures.
+  await fail(5, 'crypto'); // Message 5 was decrypted before, so it resets the failure count.
   await fail(7, 'storage');
   await fail(8, 'crypto', MSG_TYPE.DELIVERED);
   await fail(9, 'crypto');

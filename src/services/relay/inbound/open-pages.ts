@@ -15,8 +15,8 @@ export interface OpenPage {
    */
   noteOpened(): void;
   /**
-   * Resolves when all messages that were decrypted earlier are in their chats. Never wait for it
-   * within the session lock.
+   * Resolves when the peers' messages that were decrypted before this page are in their chats.
+   * Never wait for it within the session lock, because adding them may need that lock.
    */
   turn(): Promise<void>;
 }

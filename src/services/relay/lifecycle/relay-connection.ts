@@ -12,7 +12,7 @@ import { isPhoneOffline, noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
 const POLL_MS = 200;
-/** How often messages are fetched from the stores while the relay delivers none. */
+/** How often messages are fetched from the stores while none can arrive over the relay. */
 const FALLBACK_MS = 30_000;
 
 export interface RelayConnectionPorts {

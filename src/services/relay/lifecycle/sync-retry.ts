@@ -3,8 +3,8 @@ import { wait } from '@/lib/wait';
 import { RETRY_BASE_MS, RETRY_MAX_MS } from '@/services/relay/inbound/protocol-policy';
 
 /**
- * Syncs again if a sync couldn't ask all peers. Messages that were sent while this device was
- * offline are only in the stores, and the next regular sync may be hours away.
+ * Syncs again if a sync couldn't fetch the messages of all chats. Those that were sent while this
+ * device was offline are only in the stores, and the next regular sync may be hours away.
  */
 export function createSyncRetry(sync: () => Promise<unknown>) {
   let failures = 0;

@@ -50,8 +50,8 @@ export function createTargetedPulls(
   /**
    * Fetches the conversation that a push names. Returns the number of new messages (always 0 for a
    * group), -1 if some may still be missing, or null if a full sync is needed, because messaging
-   * doesn't run or the group is unknown. During a full sync it returns -1 at once, but with
-   * `afterCurrent` it fetches the conversation all the same.
+   * doesn't run or the group is unknown. While a full sync runs, it fetches nothing and returns -1,
+   * unless `afterCurrent` is set.
    */
   async function pullForPush(
     target: PushTarget,

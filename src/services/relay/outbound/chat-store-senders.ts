@@ -33,7 +33,10 @@ interface ChatStoreSendersPorts {
 
 export type ChatStoreSenders = ReturnType<typeof createChatStoreSenders>;
 
-/** Connects the chat store with the functions that send, while messaging runs. */
+/**
+ * Returns two functions: `bindSenders` lets the chat store send, and is called when messaging
+ * starts. `unbindSenders` ends that when messaging stops.
+ */
 export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   const { chatStore, contactService, prefNotice, sending, groups, lifecycle, recovery } = ports;
 

@@ -48,8 +48,9 @@ export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**
-   * The messages that receipts must leave out, by account and peer (outer keys) and by sending
-   * device (inner keys). Read from the database once for each peer, and changed together with it.
+   * The messages that this device has refused, so receipts must not acknowledge them. Listed by
+   * account and peer (outer keys) and by sending device (inner keys). Read from the database once
+   * for each peer.
    */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();

@@ -73,8 +73,8 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       entry.isTrying = false;
       if (outcome.ok) {
         if (covers(marks, entry)) return void owed.delete(key);
-        // While this receipt was sent, a newer one to the same peer has failed. It gets the full
-        // number of attempts.
+        // While this receipt was sent, a newer one to the same peer failed. The newer one now gets
+        // the full number of attempts.
         entry.tries = 0;
         return schedule(key, entry);
       }

@@ -6,7 +6,9 @@ const MAX_HELD_EPOCHS = 16;
 
 interface Page<Message, Cursor> {
   messages: readonly Message[];
-  /** Where the next page begins. */
+  /**
+   * Where the next page begins. Missing if this page is empty or the store's cursor is implausible.
+   */
   next?: Cursor | undefined;
   /** Whether the store has no more messages. */
   end: boolean;
@@ -43,8 +45,8 @@ interface GroupPagePull<Message, Cursor> {
    */
   pageScope?(): () => void;
   /**
-   * Whether the key of one of these epochs has arrived, or needn't be waited for any longer. The
-   * messages that waited for it are then read again.
+   * Returns whether the key of one of these epochs has arrived, or needn't be waited for any
+   * longer. The caller then reads the messages again that waited for it.
    */
   revisit(epochs: readonly number[]): Promise<boolean>;
   pull(cursor: Cursor | undefined): Promise<Page<Message, Cursor>>;

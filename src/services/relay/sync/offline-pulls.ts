@@ -56,8 +56,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   let syncMerged = 0;
   let isComplete = true;
   /**
-   * People whom `pullNewContacts` leaves out, because the last full sync or an earlier call fetches
-   * their messages.
+   * People whom `pullNewContacts` leaves out, because the last full sync or `pullNewContacts`
+   * itself already fetches their messages.
    */
   let asked: Set<DidHex> | undefined;
   /**

@@ -82,8 +82,8 @@ export function createKeyRecoveries({
       // Doesn't ask other members for the group's key while the app is in the background. The sync
       // on the user's return asks for it.
       if (appState.current === 'background') return;
-      // In the pause after a search for the group's key, `look` might not search again. So the
-      // pause is ended first.
+      // Lets `look` search for the group's key at once, even if the signed-in identity has only
+      // just searched for it.
       const session = account.session();
       if (session) gate.clear(gateKey(session.did, groupId));
       await look();

@@ -15,9 +15,9 @@ import type { Doubt, GroupReader } from './intake';
  */
 const PAUSES_MS = [0, 10_000, 30_000, 60_000, 60_000, 60_000, 60_000];
 /**
- * If the store's answers have kept no message out of the chat for this long, the store is asked
- * again at most once in this time. It has probably told the truth, and each question fetches the
- * whole list of members.
+ * A message is left out of the chat if the store says, for example, that its sender is muted. For
+ * this long afterwards, the app often asks the store again, in case that was a lie. Later it asks
+ * at most once in this time, because each question fetches the whole list of members.
  */
 const REST_MS = 10 * 60_000;
 const QUESTIONS_AT_ONCE = 16;
@@ -47,7 +47,10 @@ interface DoubtReviewPorts {
  */
 export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
   const reviews = createSharedRuns<void>();
-  /** When the store was last asked again about a group's senders, by identity and group. */
+  /**
+   * When the store was last asked again about senders whose messages were left out of the chat, by
+   * identity and group.
+   */
   const askedAt = new Map<string, number>();
 
   async function review(session: DeviceSession, groupId: string): Promise<void> {

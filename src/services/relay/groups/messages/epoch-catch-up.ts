@@ -19,7 +19,10 @@ export const LOOK_MS = 5000;
 const KEY_MS = 15_000;
 const POLL_MS = 500;
 
-/** The group has a newer key than this device, and a removed member may have the older one. */
+/**
+ * The error of a text that can't be sent yet: the group has a newer key than this device, and a
+ * removed member may have the older one.
+ */
 const KEY_REPLACED = 'ERR_GROUP_KEY_REPLACED';
 
 interface GroupEpoch {
@@ -58,13 +61,13 @@ interface Group {
    */
   look: Promise<void> | undefined;
   /**
-   * The group's newest epoch when this device last asked the store. If a newer one is known by now,
-   * the device asks again before it sends the next text.
+   * The group's newest known epoch right after this device last asked the store for it. If a newer
+   * one has become known since, the device asks again before it sends the user's next text.
    */
   seenEpoch: number;
   /**
-   * The epoch whose key a text has already waited for in vain. Later texts don't wait, but fail at
-   * once.
+   * The epoch for whose key one of the user's texts has already waited in vain. Texts that the user
+   * sends later don't wait for it again.
    */
   awaitedEpoch: number | undefined;
   /** Whether the group can't be written to until its new key has arrived. */

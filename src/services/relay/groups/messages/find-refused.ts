@@ -81,17 +81,17 @@ export async function findMissing<Text extends MessageOrder>(
     if (missing.length === 0) break;
     await pause(ms);
     const { names, isEnd } = await missingFrom(session, groupId, missing, MAX_PAGES);
-    // If the search stopped at the page limit, the group's store may have the texts further on, so
-    // none of them counts as missing.
+    // If the search of the group's store stopped at the page limit, the messages that it hasn't
+    // found may be on later pages, so none of them counts as missing.
     missing = missing.filter((text) => isEnd && names.has(nameOf(text)));
   }
   return missing;
 }
 
 /**
- * Returns those of the given group messages that the group's store doesn't have, each as its device
- * and number. The search goes on past newer messages, because the store puts a message that arrives
- * late behind them. `isEnd` is false if the search stopped at `maxPages`.
+ * Returns those of the given messages that the server which stores the group doesn't have, each as
+ * its device and number. The search goes on past newer messages, because the server puts a message
+ * that arrives late behind them. `isEnd` is false if the search stopped at `maxPages`.
  */
 async function missingFrom(
   session: DeviceSession,

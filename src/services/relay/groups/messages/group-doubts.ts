@@ -18,8 +18,8 @@ const MOST_DOUBTS = 100;
 
 interface Doubts {
   /**
-   * The place in the group's store from which messages are read again if the store has lied about a
-   * sender. Undefined: from the beginning.
+   * The place in the group's store from which messages are read again if the store was wrong about
+   * a sender, for example by saying that they aren't a member. Undefined: from the beginning.
    */
   before?: PullCursor | undefined;
   /**
@@ -48,9 +48,10 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
     list: async (): Promise<Doubts['list']> => (await load())?.list ?? [],
 
     /**
-     * Remembers senders whose messages were left out of the chat. `cursor` is a place in the store
-     * before these messages. More messages of the same sender add no entry, so forged messages
-     * can't fill the storage.
+     * Remembers senders whose messages were left out of the chat because of what the store said
+     * about them or their key, which may be a lie. `cursor` is a place in the store before these
+     * messages. More messages of the same sender add no entry, so forged messages can't fill the
+     * storage.
      */
     async note(doubts: readonly Doubt[], cursor: PullCursor | undefined): Promise<void> {
       if (doubts.length === 0) return;
@@ -70,9 +71,9 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       if (!doubts) return;
       const { before } = doubts;
       await (before ? chatKv().set(cursorKey, before) : chatKv().remove(cursorKey));
-      // The list names senders whose messages were left out of the chat because of what the store
-      // said about them. It is deleted only after the pull cursor was set back, because the app may
-      // close between the two.
+      // The list names senders whose messages were left out of the chat, for example because the
+      // store said that they aren't members. It is deleted only after the pull cursor was set back,
+      // because the app may close between the two.
       await chatKv().remove(key);
     },
 

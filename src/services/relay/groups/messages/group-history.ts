@@ -130,8 +130,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   }
 
   /**
-   * Fetches a group's new messages. If a pull is already running, all callers share the next one,
-   * because the running one has already passed some of the messages.
+   * Fetches a group's new messages. If a pull is already running, one more follows for all callers
+   * together, because the newest messages may have reached the store too late for the running one.
    */
   async function pullGroup(groupId: string): Promise<boolean> {
     // Doesn't fetch messages of a group that the user has left, because that could bring its chat
@@ -260,7 +260,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     /**
      * Asks the store about live messages whose sender this device doesn't know as a member. The
      * store keeps only messages of members. It may receive a message later than this phone, so it
-     * is asked again after a pause, until it answers.
+     * is asked again after a pause. Failed requests are repeated.
      */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
@@ -298,9 +298,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await pause(NEWS_MS.min + Math.random() * (NEWS_MS.max - NEWS_MS.min));
       if (!account.sameAccount(session) || !changed.delete(groupId)) return;
       if (!groupStore.getMyGroup(groupId)) return;
-      // The system line that told of the change may be an old one, fetched only now. If the chat
-      // has none that is newer than the last refresh of the group, the group's name and avatar are
-      // up to date.
+      // If the group was refreshed after its newest system line, its name and avatar are up to
+      // date. This happens when an old system line is fetched only now.
       if (!hasNews(groupId, refreshedAt.get(keyOf(session, groupId)) ?? 0)) return;
       const log = logFailure('[relay-service] 群状态刷新失败', { group: groupId.slice(0, 8) });
       await normalGroups.refreshGroupLook(groupId).catch(log);

@@ -36,8 +36,8 @@ interface GroupPages {
   session: DeviceSession;
   groupId: string;
   /**
-   * The user's signing key in a private group. It changes if they leave and join again, and reading
-   * then starts from the beginning.
+   * The user's signing key in a private group. It changes if they leave and join again. The next
+   * pull then fetches again the messages whose keys were missing.
    */
   signPubHex?: string | undefined;
   reader: GroupReader;
@@ -49,7 +49,10 @@ interface GroupPages {
   isActive(): boolean;
 }
 
-/** Reads the group's new messages from the store. Fails if `isActive` turns false. */
+/**
+ * Reads the group's new messages from the store. Fails if the user signs out or leaves the group
+ * meanwhile.
+ */
 export async function readGroupPages(
   chats: Pick<MessageApi, 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'>,
   { session, groupId, signPubHex, reader, goesBack, isActive }: GroupPages,
@@ -70,9 +73,10 @@ export async function readGroupPages(
   };
 
   /**
-   * Waits until the messages of a page are saved. Then notes whose messages were left out because
-   * of what the store said about their sender, so that they can be read again if it lied. Returns
-   * false while the disk is full: the messages are shown, but their page doesn't count as read yet.
+   * Waits until the messages of a page are saved. Then notes whose messages were left out, for
+   * example because the store said that the sender isn't a member, so that they can be read again
+   * if it lied. Returns false while the disk is full: the messages are shown, but their page
+   * doesn't count as read yet.
    */
   async function finishWriting(): Promise<boolean> {
     // Shows and saves the page's messages now, without waiting for other pulls that are still

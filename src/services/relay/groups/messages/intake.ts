@@ -28,8 +28,8 @@ export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 /** Decrypts the stored messages of one group and adds them to its chat. */
 export interface GroupReader {
   /**
-   * Forgets the list of the group's members that was fetched for earlier messages, because somebody
-   * may have joined since. The store is asked for it again when it is needed.
+   * Call this for each page of messages from the store, and before `isStillSaid`. Forgets the
+   * fetched list of the group's members, because somebody may have joined since.
    */
   newPage(): void;
   /** Looks up the senders' keys that are needed to decrypt the messages of a page. Never fails. */

@@ -96,8 +96,8 @@ export function createNormalMerge({
     const session = account.session();
     const ports = { chats, lookUpNameForOthers };
     if (!session || (await isToldAlready(ports, groupId, line, session.did))) return;
-    // Stops if the user has left the group, or another identity has signed in, while
-    // `isToldAlready` was running.
+    // While `isToldAlready` looked for this news in the chat, the user may have left the group, or
+    // another identity may have signed in.
     if (!account.sameAccount(session) || !groupStore.getMyGroup(groupId)) return;
     chats.appendIncomingGroupMessage(groupId, { ...line, system: true });
     void followNews(groupId);

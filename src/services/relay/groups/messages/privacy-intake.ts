@@ -112,8 +112,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     if (own.length === 0) return;
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
-    // The key that decrypts the receipt. If somebody has joined since the text was sent, this
-    // device may have to derive it from an older one.
+    // The key that decrypts the receipt. If somebody has just joined the group, this device may
+    // have to derive it from an older one.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??
@@ -287,8 +287,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
         async isStillSaid({ sender, word }) {
           if (typeof word === 'string') return !(await isMember(sender));
-          // `word` is what the store said about the sender. Nobody can be muted in a private group,
-          // so only its type requires the check for `mutedAt`.
+          // Nobody can be muted in a private group, so `mutedAt` never occurs here. The check only
+          // tells TypeScript that `word` has an `epoch`.
           return 'mutedAt' in word || !(await mayGetKey(word.epoch, await readRoster(), to));
         },
 

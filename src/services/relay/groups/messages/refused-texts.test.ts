@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** `kept` are the texts that the store has. */
+/** `kept` are the numbers of the texts that the server has stored. */
 function setUp(kept: number[] = []) {
   let current = aDeviceSession();
   const requireVoice = vi.fn(async (_groupId: string) => {});

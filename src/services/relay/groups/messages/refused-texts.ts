@@ -20,7 +20,10 @@ interface RefusedTextsPorts {
     groupId: string,
     texts: readonly MessageOrder[],
   ): Promise<readonly MessageOrder[]>;
-  /** Whether the store certainly has a text. */
+  /**
+   * Whether the store has a text of this user. Can be wrongly false if the text got there late.
+   * Fails if the store doesn't answer.
+   */
   isStored(session: DeviceSession, groupId: string, text: MessageOrder): Promise<boolean>;
 }
 

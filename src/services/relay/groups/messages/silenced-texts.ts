@@ -23,8 +23,8 @@ interface StoredText {
  */
 export function createSilencedTexts({ account, groupStore, normalGroups }: SilencedTextsPorts) {
   /**
-   * When the store was last asked who is muted in each group. Texts older than that need no new
-   * question.
+   * When the store was last asked who is muted in each group. It isn't asked again for texts that
+   * were written before that.
    */
   const lookedAt = new Map<string, number>();
 

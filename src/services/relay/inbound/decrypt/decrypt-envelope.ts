@@ -31,7 +31,10 @@ export interface SenderKeys {
 interface DecryptContext extends SenderKeys {
   selfDevKeys: OwnDeviceKeys;
   session: RatchetSession | null;
-  /** Whether a handshake may replace a session that can't decrypt the message. */
+  /**
+   * Whether the message's own handshake may begin a new session if `session` can't decrypt the
+   * message. True by default.
+   */
   allowRebuild?: boolean;
 }
 

@@ -40,10 +40,7 @@ export interface OpeningKeys extends SenderKeys {
   now: number;
 }
 
-/**
- * Thrown if a handshake can't be judged yet, because the data about the session can't be read from
- * storage now.
- */
+/** Thrown if a message's handshake may be outdated, and storage can't be read now to find out. */
 export class StorageWait extends Error {
   override readonly name = 'StorageWait';
 

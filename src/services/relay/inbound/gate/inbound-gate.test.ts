@@ -65,8 +65,8 @@ const run = (messages: RelayEnvelope[], options?: Options) =>
   gatedProcess(messages, OWN, decrypt, OWN_DEVICE, options);
 
 /**
- * Takes in a batch and saves it. Returns the positions of the messages whose turn it is. A question
- * mark stands for one that couldn't be decrypted.
+ * Passes a batch through the gate and commits it. Returns the positions in the peer's chain of the
+ * messages that the gate lets through, with "?" for one that couldn't be decrypted.
  */
 async function take(messages: RelayEnvelope[], options?: Options): Promise<(number | '?')[]> {
   const batch = await run(messages, options);

@@ -26,15 +26,18 @@ import { type GateRun, hasMoreInTurn, isStillWaiting, type Placed, runChain } fr
 export { BUF_MAX } from './order-gate';
 export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
 
-/** The result of a received batch of messages. The caller ends it with `commit` or `abort`. */
+/**
+ * Received messages after sorting and decrypting. The caller has to call `commit` once they are
+ * saved, or `abort` if saving fails.
+ */
 export interface GatedBatch {
   /** The messages whose turn it is, with their plaintext, in the order of the conversation. */
   messages: RelayEnvelope[];
   /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;
   /**
-   * If the batch is a page from the store: its messages that still wait for an earlier message.
-   * Undefined if there are none.
+   * The messages that were pulled from the store but still wait for an earlier one. Undefined if
+   * there are none.
    */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
   /**

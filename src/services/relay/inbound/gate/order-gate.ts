@@ -69,8 +69,8 @@ export function createOrderGate<Entry>() {
     },
 
     /**
-     * Adds messages that have arrived, except those that the caller has already handled. If one of
-     * them comes before the message that was expected next, it is expected instead.
+     * Adds messages that have arrived and that the caller hasn't handled yet. If an added one was
+     * sent before the message whose turn it is, the gate goes back to it.
      */
     intake(items: readonly { position: number; entry: Entry }[]): void {
       for (const { position, entry } of items) {

@@ -57,7 +57,7 @@ export interface GateRun {
 
 interface ChainRun extends GateRun {
   chain: Chain;
-  /** The highest sequence number among the decrypted messages. */
+  /** The highest sequence number among the messages that `runChain` has decrypted this time. */
   highestSeq: number;
   latestTime: number;
   handled: Set<RelayEnvelope>;
@@ -113,7 +113,8 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 /**
  * Decrypts at once the messages that may have been decrypted before, and returns the rest. A pull
  * brings live messages again. If the chain's position is forgotten by then, such a repeat would
- * wait in vain for earlier messages. Decrypting it fails, because its key is already gone.
+ * wait in vain for earlier messages. A repeat can't be decrypted, because its key is already gone,
+ * and is dropped later.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;

@@ -74,8 +74,8 @@ const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
 
 /**
  * If a sender has more than `MOST_CLOSED` messages that can't be decrypted, deletes the surplus:
- * first hopeless ones and those that somebody else may have sent, then the oldest. Messages whose
- * keys couldn't be read or fetched don't count.
+ * first those that aren't tried again or may be forged, then the oldest. Messages whose keys
+ * couldn't be read or fetched don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
@@ -234,8 +234,6 @@ export function createPendingInboundDao({
         return rows.map(({ id }) => id);
       }, queueKey);
     },
-
-    // The following functions handle single messages.
 
     /**
      * Writes a message. If it is there already, its plaintext stays, and so does the reason why it

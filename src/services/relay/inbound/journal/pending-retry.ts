@@ -26,8 +26,8 @@ interface RetryOutcome {
   recovered: RelayEnvelope[];
   stillPending: number;
   /**
-   * The most failed attempts for a single message that the current encryption session with the
-   * sender's device should have decrypted.
+   * The number of failed attempts for the message that has failed most often. Counts only messages
+   * that the current encryption session with the sender's device should have decrypted.
    */
   maxTries: number;
   /** Messages that this device no longer tries to decrypt. */

@@ -114,7 +114,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const { groupId, epoch } = decodeKeyReqFrame(frame);
     if (!session || !(await currentGroupKey(session.did, groupId))) return;
     // Nobody gets an answer about a private group here. Its members ask on the group's topic.
-    // Somebody who asks this user directly wants to find out whether they belong to the group.
+    // Somebody who asks this user directly wants to find out whether this user belongs to the
+    // group.
     if (await getGk(session.did, groupId)) return;
     const requester = normalizeDid(bytesToHex(sender));
     const isAnswered = await answer(session, groupId, requester, epoch);

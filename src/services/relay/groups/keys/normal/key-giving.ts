@@ -64,8 +64,8 @@ export function createKeyGiving(
   }: Pick<GroupMessageDoors, 'broadcastGroupSystem' | 'sendOwedLines'>,
 ) {
   /**
-   * The latest distribution of a new key in each group. In a large group, it takes minutes to send
-   * the key to everybody, and another removal may begin the next distribution.
+   * By group id, the distribution of a new key that is under way. In a large group it takes
+   * minutes. If a member is removed meanwhile, the next distribution replaces it.
    */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
@@ -220,8 +220,8 @@ export function createKeyGiving(
   }
 
   /**
-   * Sends what members didn't get because of an interruption or a missing key: first new members
-   * get their keys, then the group gets the system lines about them.
+   * Sends what members didn't get because this device was interrupted or lacked the group's key:
+   * first that key, then the system lines.
    */
   async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
     if (!inDistribution.has(groupId)) {

@@ -55,8 +55,8 @@ export function createKeyIngest(
   const followUps = new Map<string, Promise<boolean>>();
 
   /**
-   * Reads the group's messages and its list of members after a new key has arrived. The key often
-   * means that a member was removed.
+   * Fetches the group's messages and its list of members after a new key has arrived, because the
+   * key often means that a member was removed. Returns false if the messages couldn't be fetched.
    */
   async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
     await normalGroups.refreshGroupState(groupId, session.did);
@@ -109,7 +109,8 @@ export function createKeyIngest(
 
   /**
    * Whether a group's owner may add this user to it. Only people who may write to the user may do
-   * so. Fails if the user's newest contacts and privacy settings are needed but can't be loaded.
+   * so. Before the answer is no, the user's contacts and privacy settings are refreshed. Fails if
+   * they can't be loaded.
    */
   async function mayBringIn(owner: Did, self: Did): Promise<boolean> {
     if (chats.allowsIncomingMsg(owner)) return true;
@@ -156,9 +157,9 @@ export function createKeyIngest(
             console.warn(`[relay-service] GroupKeyDist:群不存在 group=${groupId.slice(0, 8)}`);
             return;
           }
-          // Drops the key if this is a private group, which knows this user by a pseudonym. Its
-          // keys never come in direct messages, so the store was wrong to call it a normal group.
-          // The store was asked all the same: a missing request would tell it that this user is a
+          // Drops the key if the user is a member of a private group with this id, because keys of
+          // private groups never come in direct messages. This is checked only after asking the
+          // store for the group: without that request, the store could tell that the user is a
           // member.
           if (await step(getGk(self, groupId))) return;
           if (!(await step(belongsTo(group, self)))) return;
@@ -175,8 +176,8 @@ export function createKeyIngest(
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(sender, group, frame, !!former));
-          // Several members send a newcomer the same key. Once this device has it, further messages
-          // with it are skipped, unless they come from the group's owner.
+          // Several members send a newcomer the same key. Once this device has it, `isAllowed` is
+          // only true for the group's owner, and the same key from other members is skipped.
           if (!isAllowed && former && equals(former, frame.key)) return;
           const people = {
             self,

@@ -49,9 +49,9 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  *
  *     no current key .............. ask the owner, the user's other devices and some members
  *     the key of an epoch missing . ask the same people for it, once a current key is here
- *     user's group, nobody has it . draw a new key
+ *     nobody has the current key .. the owner's device makes a new one
  *
- * An owner also counts as lacking the current key if no key was made since the last removal.
+ * An owner also counts as lacking the current key if none was made since a member was last removed.
  * Otherwise, after an interrupted removal, the removed member could read on. A member counts as
  * lacking it if a text has waited in vain for the key that replaces the held one.
  */
@@ -156,8 +156,8 @@ export function createKeyRecovery(
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
-      // Notes that the group needs a new key. If a removal has already noted that, its note must
-      // stay.
+      // Notes that the group needs a new key, unless that was noted before, for example when a
+      // member was removed.
       if (!(await isRotationOwed(self, groupId))) await noteOwedRotation(self, groupId);
       const beginAfter = async (epoch: number) => (await rekeyGroup(groupId, epoch)).newEpoch;
       const epoch = await beginOwedEpoch(self, groupId, keyEpoch, beginAfter);

@@ -37,7 +37,7 @@ interface Round {
   kind: string;
   targets: readonly Did[];
   /**
-   * More people to ask if none of the targets answers. Each of them is asked once, a few at a time.
+   * More people to ask if nobody in `targets` answers. Each of them is asked once, a few at a time.
    */
   others?: readonly Did[];
   /** Whether the key is still needed. */
@@ -130,9 +130,9 @@ export function createKeyRequestRounds(
 }
 
 /**
- * Chooses the members to ask next. The rounds get rarer, because after a removal hundreds of
- * members may lack a key that is already on its way. The choice is random, so that members who are
- * offline can't block the others.
+ * Chooses the members to ask for the key next. The rounds get rarer, because after a removal
+ * hundreds of members may lack a key that is already on its way. The choice is random, so that it
+ * isn't always the same offline members who are asked first.
  */
 function nextOf(others: readonly DidHex[], asked: People, now: number): DidHex[] {
   const left = others.filter((other) => !asked[other]);

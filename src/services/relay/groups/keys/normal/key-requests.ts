@@ -86,8 +86,9 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
-        // These members are asked only if none of the targets answers: perhaps the first ones in
-        // the list have stopped using the app.
+        // The group's other members are asked only if nobody in `targets` answers. If the held key
+        // may be false, they aren't asked at all, because only the owner can tell which key is
+        // right.
         others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&

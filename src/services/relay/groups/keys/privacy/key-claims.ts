@@ -45,8 +45,8 @@ type Claim = 'wait' | undefined;
 /**
  * Takes keys that others have encrypted for this member:
  *
- *     from the owner ....... any key that isn't held yet, or that came from a member
- *     from a member ........ only while the store lists them, and only for epochs that it knows
+ *     from the owner ....... any key that this device hasn't got from the owner yet
+ *     from a member ........ if the store lists the sender as a member and knows the key's epoch
  *     from anybody else .... none
  *
  * Otherwise a removed member could give the group its next key, and read on.
@@ -67,7 +67,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
 
   /**
    * Whether this message with a group key is from a member. Anybody can publish on the group's
-   * topic, and a false message would keep this device from answering members who ask for the key.
+   * topic. If this device took a false message for a member's answer, it wouldn't answer those who
+   * ask for the key.
    */
   async function isGenuine({ did, groupId, identity }: PrivacyMember, message: Message) {
     const owner = await getGroupOwnerAnon(did, groupId);
@@ -129,8 +130,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    // A key from a member can later be replaced by the owner's. On the owner's device, a member's
-    // key is final too, because nobody else could correct it.
+    // A group key from a member may be false, so the group's owner can replace it later. On the
+    // owner's device it is final, because nobody else could correct it.
     const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
     await step(put(did, groupId, keyEpoch, key));
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];

@@ -49,7 +49,8 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
     },
 
     /**
-     * Whether this device sent the request. If not, it came from another device of the same member.
+     * Whether this device sent a request for the group's keys. `signPub` alone only tells which
+     * member did.
      */
     isOwnRequest: (signPub: string, seq: number): boolean => sent.has(`${signPub}:${seq}`),
 

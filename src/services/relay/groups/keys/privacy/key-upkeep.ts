@@ -64,8 +64,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
     const late = lateAskers.get(key);
     if (!late) return;
     await distribute(groupId, late);
-    // Forgets the answered requests, but keeps the list if another member has asked for keys
-    // meanwhile.
+    // These requests are answered now. But if a member has asked for keys meanwhile,
+    // `noteLateAsker` has saved a new list, which must stay.
     if (lateAskers.get(key) === late) lateAskers.delete(key);
   }
 

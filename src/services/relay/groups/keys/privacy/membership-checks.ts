@@ -35,9 +35,9 @@ interface Standing {
 }
 
 /**
- * What the store says about this user and an epoch of the group. "member": the epoch is real.
- * "early": neither the store nor the owner has begun the epoch. "unknown": the store couldn't be
- * asked.
+ * Whether this user is still in the group, and whether a given epoch has begun. "member": both are
+ * true. "early": the user is in the group, but neither the store nor the group's owner has named
+ * the epoch yet. "unknown": the store didn't answer.
  */
 type Verdict = 'member' | 'removed' | 'early' | 'unknown';
 
@@ -113,8 +113,7 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
   }
 
   /**
-   * Runs a task for each private group. Updates the subscriptions at the end, because the task may
-   * have removed groups.
+   * Runs a task for each private group. Then stops listening to groups that the task has removed.
    */
   async function forEachGroup(
     check: (session: DeviceSession, groupId: string) => Promise<unknown>,

@@ -105,7 +105,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     /**
      * Whether this device has the key that the group needs. After a removal the old key counts as
      * "missing", because the removed member has it too. "owed": this owner has to make the key, so
-     * nobody else can have it.
+     * nobody else can have it. Undefined if the user has signed out or isn't a member.
      */
     checkKey: (groupId: string): Promise<'held' | 'missing' | 'owed' | undefined> =>
       inTurn(groupId, () =>

@@ -249,7 +249,7 @@ test('an owner without the key draws a new one once nobody has answered for a wh
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
   vi.useFakeTimers({ toFake: ['Date'] });
-  // Each new connection looks for missing keys in all groups, like this.
+  // The app does this for all groups each time it has connected to the relay.
   await ann.flows.recoverMissingGroupKey(groupId);
   await ann.flows.keepPrivacyKeys(groupId);
   vi.setSystemTime(Date.now() + 29_000);
