@@ -97,7 +97,7 @@ export function createGroupMessageSealing() {
       return { keyEpoch, content: encodeGroupBundle(bundle) };
     },
 
-    /** Decrypts a member's message. Fails if it can't come from this sender. */
+    /** Decrypts a group message if the sender that it names has signed it. */
     async openGroupIncoming(
       selfDid: Did,
       groupId: string,
@@ -120,9 +120,8 @@ export function createGroupMessageSealing() {
           return { status: 'held', keyEpoch };
         }
       }
-      if (!GROUP_KEY_STEP) return { status: 'held', keyEpoch };
       if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');
-      const raw = await stepAndOpen(self, groupId, bundle);
+      const raw = GROUP_KEY_STEP ? await stepAndOpen(self, groupId, bundle) : null;
       return raw ? opened(raw) : { status: 'held', keyEpoch };
     },
   };
