@@ -103,7 +103,7 @@ async function play(folder: string): Promise<Played> {
   isOver = true;
   const keyMs = await typing;
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  // A draft would replace the newest text in the chat list, which the measurement looks for.
+  // Otherwise the next round would begin with this text, which the app keeps as a draft.
   await field.fill('');
   return { burstMs, keyMs, quietKeyMs };
 }

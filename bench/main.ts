@@ -1,7 +1,7 @@
 /**
  * Runs every `*.bench.ts` of this folder, or only those whose names contain one of the given words:
- * `npm run bench -- relay`. Each file is a plain script that calls `compare`. With `--trial`, each
- * one runs only briefly, to check that it still works.
+ * `npm run bench -- relay`. Each file is a plain script, and most call `compare`. With `--trial`,
+ * each one runs only briefly, to check that it still works.
  */
 import '../scripts/node-variants.ts';
 import { spawn } from 'node:child_process';

@@ -1,7 +1,10 @@
 interface Comparison {
   /** One round of the measured work. */
   work: () => unknown;
-  /** The minimum of work that any implementation must do, once. `work` is compared with it. */
+  /**
+   * What `work` is compared with: the least that any implementation must do, or the same work with
+   * little data.
+   */
   yardstick: () => unknown;
   /** The run fails if `work` takes more than this many times as long as `yardstick`. */
   atMost?: number;
@@ -54,9 +57,8 @@ export async function compare(
 }
 
 /**
- * Reports how many times as long the measured work took as the yardstick, which is the least that
- * any implementation must do. Call this directly for times that `compare` can't measure, such as
- * those of a browser.
+ * Reports the ratio between the measured work and the yardstick. Call this directly for what
+ * `compare` can't measure, such as memory, or times that a browser reports.
  */
 export function report(
   name: string,

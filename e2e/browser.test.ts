@@ -35,8 +35,8 @@ test('a second tab starts nothing, and goes on when the first one closes', async
 test('each visit begins with the fonts that the last one needed', async ({ openPhone }) => {
   const { page } = await openPhone('kim');
   const greek = '/fonts/RobotoMono-Medium-greek.woff2';
-  // The stored list of fonts is changed on a page without the app, because the app would overwrite
-  // it at once.
+  // The stored list of fonts is changed on a page without the app, because the app overwrites it
+  // when the user leaves its page.
   await page.goto('/fonts/LICENSE-roboto-mono.txt');
   await page.evaluate((font) => localStorage.setItem('first-fonts', `["${font}"]`), greek);
 

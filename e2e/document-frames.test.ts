@@ -23,8 +23,8 @@ const SLOW = { timeout: WAIT_MS };
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
 /**
- * Every way in which a script in a previewed document could send data out. Each one is tried, even
- * if another fails.
+ * Attempts of a script in a previewed document to send data out or to reach the app. Each one is
+ * made, even if another fails.
  */
 const escapes = (server: string) => `
   const tried = [
@@ -168,7 +168,7 @@ test('a script in a document reaches no server, and nothing of the app', async (
   const said = await app.show(documentHtml('text', '', [escapes(app.address)]));
   await expect.poll(() => said, SLOW).toContain('{"type":"trying"}');
   // The script's last attempt to get out of its frame is to open another page. The browser shows an
-  // empty page instead, and the frame reports that as "load".
+  // error page instead, and the frame reports that as "load".
   await expect.poll(() => said.at(-1), SLOW).toBe('load');
   expect(said.join()).not.toContain('key');
   expect(await app.page.title()).toBe('');
@@ -211,7 +211,7 @@ test('markup that a library makes of names runs nothing', async () => {
 
 const OFFICE = 'http://schemas.openxmlformats.org';
 
-/** Documents that would take gigabytes of a phone's memory when they are unpacked. */
+/** Documents that would take gigabytes of a phone's memory if they were shown. */
 const BOMBS: Record<
   string,
   [DocumentKind, script: string, () => Uint8Array | Promise<Uint8Array>]

@@ -13,7 +13,10 @@ import {
 import { join } from './headless/person.ts';
 import { test } from './kit.ts';
 
-/** The text of a PDF lies invisibly above the drawing, so it is attached, but never visible. */
+/**
+ * The text of a PDF is transparent and lies above the drawing, so the test only waits until it is
+ * attached.
+ */
 const THERE = { state: 'attached' } as const;
 
 async function lockedArchive(): Promise<Uint8Array> {

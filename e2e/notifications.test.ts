@@ -6,7 +6,7 @@ import { test } from './kit.ts';
 
 declare global {
   interface Window {
-    /** The notifications that the page has shown. The browser's own ones are invisible to tests. */
+    /** The notifications that the page is showing. Tests can't ask the browser for them. */
     shownNotifications: Set<Notification>;
     hasWorkerShown?: boolean;
   }

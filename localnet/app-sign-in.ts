@@ -7,8 +7,8 @@ import { prepareZkMaterial } from '@/services/identity/zk-material';
 
 /**
  * Signs in on the page of Google or Apple, as the app's screens do. Returns the parameters that
- * calls of the identity service need. The issuer isn't among them, because the token itself names
- * it.
+ * calls of the identity service need. The last one, the issuer, is empty, because the token itself
+ * names it.
  */
 export async function signInWith(kind: OidcKind, address: string) {
   const material = prepareZkMaterial();

@@ -1,4 +1,4 @@
-/** Runs all servers of the local network as one HTTP server. Each has its own path prefix. */
+/** Passes HTTP requests to the servers of the local network. Each has its own path prefix. */
 
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';

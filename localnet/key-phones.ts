@@ -9,7 +9,7 @@ export type KeyPhone = Awaited<ReturnType<Awaited<ReturnType<typeof startKeyPhon
 
 /**
  * Phones in one process. They send real requests to the local stores, but pass messages directly to
- * all other phones that are online.
+ * each other while they are online.
  */
 export function startKeyPhones() {
   const phones = new Set<KeyPhone>();

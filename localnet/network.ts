@@ -16,7 +16,10 @@ import { openState, type State } from './state.ts';
 import { ready } from './verify.ts';
 
 export interface NetworkOptions {
-  /** Free ports by default. A port in use fails with the code `EADDRINUSE`. */
+  /**
+   * Free ports by default. If a port is in use, starting fails, for `http` with the code
+   * `EADDRINUSE`.
+   */
   ports?: { http?: number | undefined; relay?: number | undefined };
   /**
    * The file in which the network keeps its data. Without one, it forgets everything at its end.
@@ -36,8 +39,8 @@ export interface LocalNetwork {
   meetings(): Snapshot[];
   /**
    * Breaks all connections to a part of the network, and accepts no new ones. The part is the
-   * relay, all servers, or only the control channels or rooms of meetings. Call the result to bring
-   * it back.
+   * relay, all other servers, or only the control channels or rooms of meetings. Call the result to
+   * bring it back.
    */
   takeAway(part: 'relay' | 'servers' | SfuPart): Promise<() => Promise<void>>;
   /**

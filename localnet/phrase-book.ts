@@ -106,10 +106,13 @@ const PHRASES: readonly Phrase[] = [
   },
 ];
 
-/** Removes case, punctuation and spaces, so that they don't matter for finding a phrase. */
+/** Keeps only the letters, in lower case, so that nothing else matters for finding a phrase. */
 const plain = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{M}]/gu, '');
 
-/** Translates a known phrase. Any other text is returned with a note that it wasn't translated. */
+/**
+ * Translates a known phrase. Any other text is returned as it is, after the codes of both
+ * languages.
+ */
 export function translate(text: string, from: LanguageCode, to: LanguageCode): string {
   const phrase = PHRASES.find((each) => plain(each[from] ?? '') === plain(text));
   return phrase?.[to] ?? `[${from} → ${to}] ${text}`;

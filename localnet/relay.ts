@@ -45,7 +45,7 @@ export interface RelayOptions {
 export interface Relay {
   /** The address that clients connect to, ending in the peer id. */
   readonly address: string;
-  /** The number of connected clients. */
+  /** The number of connected clients that have sent a request. */
   clients(): number;
   /** Delivers a payload to the subscribers of a content topic, although nobody has published it. */
   deliver(contentTopic: string, payload: Uint8Array): void;
@@ -144,8 +144,8 @@ export async function startRelay({
         }
       },
     };
-    // Each request awaits `admitted` and handles its failure. If it fails before the first request,
-    // the process must not crash.
+    // A request that can't be decoded never awaits `admitted`. If `admitted` fails then, the
+    // process must not crash.
     client.admitted.catch(() => {});
     clients.set(connection, client);
     connection.addEventListener('close', () => clients.delete(connection));

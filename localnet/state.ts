@@ -57,7 +57,10 @@ export interface Group {
   muteAllUntil: string;
   /** The invite by which people may join. Version 0 means that there is none. */
   invite: { ver: number; expiry: string; revision: string };
-  /** In a private group, the owner's signature of `invite` and its original expiry. */
+  /**
+   * In a private group, the owner's signature of this invite's version and first expiry. `invite`
+   * may have another expiry by now.
+   */
   issuance?: Issuance;
 }
 
@@ -114,20 +117,20 @@ export function openState(file?: string) {
     payments: table<Payment>('payments'),
 
     /**
-     * The stored messages. The key is the address to which a message was sent, and a stamp that
-     * grows with each message there.
+     * The stored messages. The key is the address of the chat, the same for both directions, and a
+     * stamp that grows with each message there, followed by the message's id.
      */
     messages: table<StoredMessage>('messages'),
     /**
-     * The stamp of the newest message that was sent to each address. The next message there gets a
-     * higher one.
+     * The stamp of the newest message in each chat. The next one there gets a higher stamp. The key
+     * is the chat's address.
      */
     newestStamps: table<string>('newest-stamps'),
     /** Address, id and content of stored messages, so that a repeated one isn't stored twice. */
     messageIds: table<true>('message-ids'),
     /**
-     * The reactions. The key is the address to which they were sent, and the message that they
-     * refer to.
+     * The reactions. The key is the chat's address, the message to which the reaction refers, and
+     * the reaction's own stamp and id.
      */
     reactions: table<StoredMessage>('reactions'),
     /** Who has written to whom. The key is receiver and sender. */
@@ -140,10 +143,7 @@ export function openState(file?: string) {
     /** Who has blocked whom. The key is the DIDs of both, in this order. */
     blocks: table<{ blockedDid: string; createdAt: string }>('blocks'),
     profiles: table<Profile>('profiles'),
-    /**
-     * Preferences of conversations. The key is the owner and the address to which the
-     * conversation's messages are sent.
-     */
+    /** Preferences of conversations. The key is the owner and the conversation's address. */
     preferences: table<Preference>('preferences'),
     privacy: table<Privacy>('privacy'),
     settings: table<Settings>('settings'),
@@ -187,7 +187,10 @@ export function openState(file?: string) {
     /** The encrypted files, by the end of their address. */
     media: table<Uint8Array>('media'),
     logs: table<Uint8Array>('logs'),
-    /** The key with which this server signs the id tokens that its sign-in pages issue. */
+    /**
+     * The servers' private keys: one signs the id tokens of the sign-in pages, the other decrypts
+     * the tokens of phones that want pushes.
+     */
     secrets: table<string>('secrets'),
     /** Finished sign-ins whose code wasn't exchanged for the token yet. The key is the code. */
     signInCodes: table<{ idToken: string; challenge?: string }>('sign-in-codes'),

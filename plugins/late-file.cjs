@@ -4,14 +4,14 @@ const { join } = require('node:path');
 const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'welcome'];
 
 /**
- * Pickers are loaded at once: browsers open a file dialog only right after a click, so a picker
- * can't wait for a download.
+ * Pickers are in the file of `src/boot/late.ts`, which is loaded before the user needs it. Browsers
+ * open a file dialog only right after a click, so a picker can't wait for a download.
  */
 const PICKER = /^\/platform\/media\/\w+-picker\./;
 const ALONE = /^\/(?:i18n|platform|components\/file-preview\/page-libraries)\//;
 
 /**
- * In the browser, everything that the app's own code loads with `import()`, including screens,
+ * In the browser, everything that the app's own code loads with `import()`, including most screens,
  * comes as one file: that of `src/boot/late.ts`. Otherwise each such module would be a file, and
  * code that two of them share would be loaded with the first page. Packages, translations, modules
  * in `platform` except pickers, and the scripts of document pages keep files of their own.

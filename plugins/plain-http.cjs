@@ -1,6 +1,6 @@
 // Allows unencrypted HTTP, which phones otherwise refuse. Relays name a store by host and port, and
-// any port except 443 means HTTP without TLS. Debug builds always allow it, so a mistake here would
-// first appear in a release.
+// any port except 443 means HTTP without TLS. Android's debug builds always allow it, so a mistake
+// here would first appear in a release.
 const { AndroidConfig, withAndroidManifest, withInfoPlist } = require('expo/config-plugins');
 
 module.exports = (config) =>

@@ -17,8 +17,8 @@ module.exports = ({ types }) => {
         const { source, specifiers } = path.node;
         if (source.value !== INDEX) return;
         const icons = specifiers.filter(({ imported }) => modules.has(imported.name));
-        // The rest of the import stays as it is: types, and icons that were added after this
-        // process started.
+        // Icons that were added after this process started aren't known here. Their import stays as
+        // it is.
         const others = specifiers.filter((specifier) => !icons.includes(specifier));
         if (icons.length === 0) return;
         path.replaceWithMultiple([

@@ -75,7 +75,8 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
 
     /**
      * From now on, pages load a release build of the app: the one in the folder `build`, or a new
-     * one of the current code. The pages keep their stored data.
+     * one of the current code. The pages keep their stored data, but have no `appStores()` any
+     * more.
      */
     async publish(build?: string): Promise<void> {
       await server.stop();

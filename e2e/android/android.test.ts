@@ -142,8 +142,8 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await cat.phone.write(groupId, 'I do!');
   await dan.see('I do!');
 
-  // Finds Dan's DID, so that Cat can call him. Without a call, the pages of calls and meetings
-  // would close by themselves.
+  // Finds Dan's DID, so that Cat can call him and invite him to a meeting. Otherwise the pages of
+  // calls and meetings would close by themselves.
   const members = await cat.phone.groupMembers(groupId);
   const danDid = members.find((did) => did !== cat.did) ?? '';
   await cat.phone.call(danDid);

@@ -1,7 +1,7 @@
 const KNOWN = ['input', 'sourceLangCode', 'targetLangCode', 'requiresWifi'];
 
 /**
- * Replaces Android's translator. The simulated phone has no Wi-Fi, so downloads that require it
+ * Replaces Android's translator. It behaves as if there was no Wi-Fi, so downloads that require it
  * never end.
  */
 export function createTranslator(slow) {

@@ -15,7 +15,6 @@ import { talk } from './chats.ts';
 export const call = (peer: Did, mediaType: CallMediaType = 'audio'): void =>
   callActions.start(peer, mediaType);
 
-/** The current call of this phone. */
 export const ownCall = currentCallState;
 export const callDevices = currentDeviceState;
 

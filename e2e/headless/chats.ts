@@ -9,7 +9,7 @@ import { manyChats } from '../many-chats.ts';
 // These commands do what the chat screens do. All of them also accept a group's id instead of a
 // peer.
 
-/** Returns the id of the conversation with the peer. */
+/** Returns the id of the conversation with the peer. If there is none yet, it is created. */
 export const conversationOf = (peer: Did): string =>
   chats.conversationIdForGroup(peer) ?? chats.addConversation(peer);
 
@@ -36,7 +36,7 @@ export function watchOrder(peer: Did): void {
 
 export const ordersSeen = () => [...seen];
 
-/** Returns the number of new messages. */
+/** Returns the number of received messages, or -1 if the sync couldn't run to its end. */
 export const sync = () => messageRuntime.syncOffline({ afterCurrent: true });
 
 const conversationWith = (peer: Did) =>

@@ -129,8 +129,8 @@ test('a store that calls a member removed hides their texts only while it lies',
         member.memberDid === self ? member : { ...member, status: 'MEMBER_STATUS_REMOVED' },
       ),
     })),
-    // The false server hides only the last text. If it hid all of them, the phone would think that
-    // the store had lost the group.
+    // The false server hides only the last text. If it returned no messages at all, the phone would
+    // assume that the store had deleted them because of their age, and would go on showing them.
     network.lie('/v1/messages', ({ messages, ...reply }) => ({
       ...reply,
       messages: (messages as { serverTimestamp: string }[]).filter(

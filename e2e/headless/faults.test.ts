@@ -95,7 +95,7 @@ test('messages come by relay, push and pull, in any order, and stand there once'
   expect(await ben.phone.talk(ann.did)).toHaveLength(6);
 });
 
-/** Deletes the stored messages, so that they can only arrive by the relay. */
+/** Deletes all messages in the store, so that phones can't fetch them. */
 function emptyStore({ state: { messages } }: LocalNetwork): void {
   const first = () => messages.page([], { limit: 1 }).last;
   for (let key = first(); key; key = first()) messages.delete(...key.split(' '));

@@ -72,8 +72,8 @@ export async function overhear(peer: Did): Promise<void> {
 }
 
 /**
- * Resolves when `overhear` has recorded this many payloads. Returns them, beginning with number
- * `from`.
+ * Resolves when `overhear` has recorded `count` payloads in total. Returns all that it has
+ * recorded, without the first `from`.
  */
 export async function heard(count: number, from = 0): Promise<Uint8Array[]> {
   while (overheard.length < count) {
@@ -91,7 +91,7 @@ export const publish = (peer: Did, payload: Uint8Array): Promise<void> =>
 export const callWith = relayService.calls.invite;
 export const inviteWith = relayService.calls.groupInviteDirect;
 
-/** Gives the app a call's message as if a push had brought it. */
+/** Gives the app a message of any kind as if the push of a call had brought it. */
 export const receivePush = (payload: Uint8Array): Promise<boolean> =>
   relayService.ingestPushedCall(payload, 'ref');
 

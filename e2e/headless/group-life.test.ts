@@ -119,8 +119,8 @@ test.for(['normal', 'private'])(
     const memberOf = (name: string) => network.state.members.get(base64(group), base64(name));
     /**
      * Whether this person was a member when the message was sent, and still is. Only the texts and
-     * reactions of such people must look the same on all phones: what somebody sent just before
-     * leaving is refused by the store, but some members may have got it.
+     * reactions of such people must look the same on all phones: the store may refuse what somebody
+     * sent just before leaving, although some members have got it.
      */
     const isOfMember = (id: string, name: string) => {
       const member = memberOf(name);

@@ -124,8 +124,8 @@ test.for(['normal', 'private'] as const)(
     const people = await join(startPhone, `fay-${kind}`, `gus-${kind}`);
     const [fay, gus] = people;
     const group = await gather(kind, people);
-    // The store is blocked, so these texts arrive live first. Later they come from the store too,
-    // after newer ones.
+    // The phones can't fetch from the store yet, so these texts arrive live. After the restart,
+    // Gus's phone gets them from the store once more, although he has deleted them.
     let allow = network.refuse('/v1/messages');
     const restart = async (text: string) => {
       await gus.phone.stop();

@@ -27,7 +27,7 @@ export const sendLargeFile = (peer: Did, uri: string, name: string) =>
     ...{ kind: 'file', name },
   });
 
-/** Resolves when the file with this name has been downloaded to this phone. */
+/** Waits for the file with this name, and downloads it to this phone. */
 export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
   const frame = await new Promise<ReturnType<typeof parseMedia>>((resolve) => {
     const look = () => {

@@ -30,10 +30,7 @@ function makeFile(name: string, size: number): string {
   return uri;
 }
 
-/**
- * Returns the digest of the file that other commands create for this name and size. The extension
- * decides the file's type.
- */
+/** Returns the digest of the file that other commands create for this name and size. */
 export const digestOfFile = (name: string, size: number): string => digestOf(makeFile(name, size));
 
 export function sendAlbum(

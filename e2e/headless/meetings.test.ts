@@ -76,8 +76,8 @@ test('whoever joins a meeting while somebody calls is heard there', async ({ sta
   await kim.phone.inviteToMeeting(lee.did);
   await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
   await max.phone.call(lee.did);
-  // While Max's call to Lee still rings, Lee's phone is already in that call's media room and uses
-  // the microphone. If Lee joins Kim's meeting instead, the meeting must get the microphone.
+  // While Max's call rings, Lee's phone already waits in that call's media room. It can be in only
+  // one room, so it must leave this one to join Kim's meeting.
   await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
   expect(await lee.phone.joinMeeting()).toBe(true);

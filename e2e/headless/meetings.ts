@@ -31,17 +31,26 @@ export async function startMeeting(
   return meetingId;
 }
 
-/** Invites a person over the meeting's group, or directly. Returns whether that was sent. */
+/**
+ * Invites a person in the name of the meeting's group, or only in the user's own. Returns whether
+ * the invitation was sent.
+ */
 export const inviteToMeeting = (did: Did, channel: 'group' | 'direct' = 'group') =>
   inviteToConference(did, channel);
 
 /** The meeting that this phone is invited to. */
 export const invitedTo = () => pendingInvite()?.invite.meetingId;
 
-/** Whether the user has accepted the invitation, so that the meeting's page joins by itself. */
+/**
+ * Whether the user has accepted the invitation in a notification, so that the meeting's page joins
+ * by itself.
+ */
 export const hasAcceptedInvitation = () => pendingInvite()?.autoJoin;
 
-/** Joins the meeting that this phone is invited to. Returns whether it worked. */
+/**
+ * Joins the meeting that this phone is invited to. Returns false if that fails, but throws if only
+ * the sound does.
+ */
 export async function joinMeeting(): Promise<boolean> {
   const pending = pendingInvite();
   if (!pending) return false;

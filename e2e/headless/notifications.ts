@@ -14,7 +14,9 @@ export async function notifications(): Promise<{ titles: string[]; badge: number
 export const notificationTexts = async (): Promise<string[]> =>
   (await platform.shownNotifications()).map(({ body }) => body);
 
-/** Answers the call in a notification. If there are several, `from` is the title of one. */
+/**
+ * Accepts or rejects the call in a notification. If there are several, `from` is the title of one.
+ */
 export async function answerNotification(
   action: 'accept' | 'reject',
   from?: string,

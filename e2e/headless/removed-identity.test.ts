@@ -91,7 +91,8 @@ test.for(['removed', 'revoked', 'removed while another is in use', 'removed as t
 
 /**
  * Finds the storage entries for keys, files and the tags by which private groups identify this
- * phone. Removing one identity must keep those of the other, because the app never restores them.
+ * phone. Removing one identity must keep those of the other. Some other entries may go, because the
+ * app writes them anew.
  */
 const LASTING = /^secret |\/files-v1\/|devtag/;
 

@@ -105,8 +105,8 @@ test('a group whose making was interrupted works, or nobody sees it', async ({ s
   await expect
     .poll(async () => ({ dan: await idsOn(dan), eve: await idsOn(eve) }), SLOW)
     .toSatisfy(({ dan, eve }) => dan.join() === eve.join());
-  // Each group must contain the notice of its creation, because the chat list hides empty
-  // conversations.
+  // Each group must contain the notice of its creation. Without it, Dan's chat list would hide the
+  // group.
   for (const groupId of await idsOn(dan)) {
     const linesOn = async ({ phone }: typeof dan) =>
       (await phone.talk(groupId)).map(({ text }) => text);

@@ -49,7 +49,10 @@ export async function startPhone(options: PhoneOptions) {
 
     /** Kills the process at once. Commands that are still running never get an answer. */
     stop: () => running.stop(),
-    /** Kills the process just before this write to the phone's storage, counted from 1. */
+    /**
+     * Kills the process just before this write to the phone's storage, counted from 1. With
+     * `owner`, the hex digits of a DID, only writes count whose keys contain these digits.
+     */
     stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
     /** Kills the phone's process as soon as a server has carried out its request to this path. */
     stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),

@@ -10,9 +10,9 @@ import { withOtherAccountDb } from '@/state/db/account-db';
 export const keepLog = installAppLog;
 
 /**
- * Everything that this phone stores, by the file's address, the name of the setting or secret, or
- * the database table. Files and database values are returned as text, with one character for each
- * byte.
+ * What this phone stores: files by their address, settings and secrets by their name, and the
+ * tables of the signed-in identity's database. Files and database values are returned as text, with
+ * one character for each byte.
  */
 export async function kept(): Promise<Record<string, string>> {
   await flushLog();

@@ -7,7 +7,8 @@ import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 
 /**
  * Brings this phone up to date, as the app does when it comes to the front. Resolves once the
- * servers have this phone's changes, and this phone has those of other devices.
+ * servers have this phone's changes, and this phone has those of other devices, or once that has
+ * failed.
  */
 export async function wake(): Promise<void> {
   await requestDeviceCheck('foreground');

@@ -14,8 +14,8 @@ const page = {
   client: liveKitClient,
 
   /**
-   * Enters the room of a call. With `secret`, media are encrypted, and this page neither sends nor
-   * plays sound before `talk`.
+   * Enters the room of a call. `secret` gives this page the keys to the media, and it then neither
+   * sends nor plays sound before `talk`.
    */
   async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
     const keyProvider = await liveKitClient.prepare();
@@ -28,7 +28,10 @@ const page = {
     await liveKitClient.connect(url, ticket, meetingId);
   },
 
-  /** Does what the app does when a call is answered. Resolves when both people can be heard. */
+  /**
+   * Does what the app does when a call is answered. Resolves when this page sends sound and plays
+   * the peer's.
+   */
   async talk(meetingId: string, peer: string) {
     const { signal } = new AbortController();
     await liveKitClient.prepareCallAudio(meetingId, signal);

@@ -106,7 +106,8 @@ test('two see and hear each other, a third without the key gets nothing, and the
   });
   expect(await ben.evaluate(() => call.devicesOn())).toBe(0);
 
-  // Ben hangs up while the app is entering the room. Only the app's own log tells when that is.
+  // Ben hangs up while the app is entering the room. The console may then contain only the app's
+  // own lines, which begin with "[".
   const texts: string[] = [];
   ben.on('console', (message) => texts.push(message.text()));
   await ben.evaluate(() => {

@@ -75,8 +75,8 @@ async function setUp() {
   }
 
   async function join(identity: string, joining: Joining = {}) {
-    // Members who only listen need the permissions too. Without them, the browser hides its address
-    // behind a name, which it announces to the whole local network.
+    // Members who only listen get the permissions too, so that tests send nothing into the local
+    // network. Without them, the browser would announce a name there that stands for its address.
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
     await page.goto(`http://localhost:${site.port}`);

@@ -164,7 +164,7 @@ export function createMember(ports: MemberPorts) {
         tracks: [...published].map(({ info }) => info),
       }),
 
-    /** Tells the client which tracks the others send. */
+    /** Passes on those of the others' tracks that the client wants and may receive. */
     show(tracks: Track[]): void {
       const wanted = tracks.filter(({ info }) => chosen.get(info.sid) ?? autoSubscribe);
       connection.carry(rights.canSubscribe ? wanted : []);

@@ -202,7 +202,8 @@ export function createCommands(meeting: Meeting, now: () => number) {
   }
 
   function leave(from: Device): Outcome {
-    // The device isn't a member if another device has answered the call, or if this one was busy.
+    // A callee's device that hasn't answered isn't a member. The call goes on without it, because
+    // another device may have answered or still do so.
     if (!meeting.memberOf(from)) return {};
     if (isCall) {
       return ending(

@@ -90,7 +90,7 @@ export function createControlChannel({ state, known, nonces, meetings }: Ports) 
       } else if (connection) meetings.take(meetingId, connection, frame, bytes);
     }
 
-    /** Runs the work, and closes the connection if the client broke the protocol. */
+    /** Runs the work. If it fails, the client is told why, and the connection is closed. */
     function attempt(work: () => void): void {
       try {
         work();
@@ -147,7 +147,7 @@ function decoded<T>(codec: { decode(bytes: Uint8Array): T }, bytes: Uint8Array):
   }
 }
 
-/** Whether a join has all fields that its kind needs. */
+/** Whether a join has exactly the fields that its kind needs. Nobody can call themselves. */
 function isComplete({ mode, kind, calleeDid, createId, did }: Join): boolean {
   const creates = mode === JoinMode.JOIN_MODE_CREATE;
   const calls = kind === MeetingKind.MEETING_KIND_ONE_TO_ONE;

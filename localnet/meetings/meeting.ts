@@ -49,11 +49,11 @@ export type Meeting = ReturnType<typeof createMeeting>;
  * A call or a group meeting, as its server sees it.
  *
  *   call    RINGING ─ one device accepts → ACTIVE ─ one of the two leaves or stays away → ENDED
- *              └─ cancelled, declined, busy, or nobody answers → ENDED
+ *              └─ cancelled, declined, busy, nobody answers, or the caller stays away → ENDED
  *   group   ACTIVE ─ the host leaves or stays away → ENDED
  *
- * `mediaMembers` are the devices that may enter the room for sound and pictures, each with
- * its current rights.
+ * `mediaMembers` are the devices that take part with sound and pictures, each with its current
+ * rights. Ringing phones may wait in the room too, but aren't among them.
  */
 export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: MeetingPorts) {
   const { meetingId } = join;
@@ -73,7 +73,10 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     mediaMembers: [{ device: creator, connected: false, publishAllowed: true }],
   });
   const connections = new Set<Connection>();
-  /** The people who may look at a group meeting: all who were invited and not removed since. */
+  /**
+   * Who may connect to a group meeting, besides its host: all who were invited and not removed
+   * since.
+   */
   const guests = new Set<string>();
   const lastSeenMs = new Map<string, number>();
 
@@ -225,8 +228,8 @@ export function createMeeting(join: Join, { now, wsUrl, tickets, rooms }: Meetin
     },
 
     /**
-     * Ends calls that nobody answers and meetings that have lost their host, and removes members
-     * who stay away too long.
+     * Ends a call if nobody answers or one of the two stays away, and a group meeting if its host
+     * does. Removes other members who stay away.
      */
     lookAfter(): void {
       if (isEnded()) return;

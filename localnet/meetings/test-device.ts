@@ -126,8 +126,8 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
 export type TestDevice = Awaited<ReturnType<typeof joinMeeting>>;
 
 /**
- * Joins a meeting, and returns functions that send requests to the meeting's server. If the server
- * refuses, this fails with its code.
+ * Joins a meeting, or fails with the code of the server's refusal. Returns functions that send
+ * requests to the meeting's server.
  */
 export async function joinMeeting(network: LocalNetwork, phone: Phone, join: Join) {
   const channel = await openChannel(network, join.meetingId, join);

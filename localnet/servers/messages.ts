@@ -15,8 +15,9 @@ type Paths = '/v1/messages' | '/v1/reactions/list' | '/v1/relations/stranger';
 type PullIndex = { hlc: string; senderDeviceId: string; senderSeq: string };
 
 /**
- * Stores a message under the address of its chat, and returns it if it is new. Errors that it
- * throws are sent to the sender. Payloads that aren't messages are ignored.
+ * Stores a message under the address of its chat, and returns it if it is new. Ignores payloads
+ * that aren't messages, and group messages that their sender may not write. Errors that it throws
+ * are sent to the sender.
  */
 export function fileMessage(
   state: State,
@@ -47,7 +48,7 @@ function keep(state: State, now: number, message: Message): boolean {
   const isGroup = isForGroup(message);
   const address = base64(isGroup ? receiver : sessionAddr(sender, receiver));
   const stored = { ...(Message.toJSON(message) as StoredMessage), serverTimestamp: String(now) };
-  // Message types that are newer than the schema have no name, so their number is stored.
+  // Some message types have no name in the schema, so their number is stored.
   if (stored.messageType === 'UNRECOGNIZED') stored.messageType = String(message.messageType);
   if (!isComplete(stored)) return false;
 
@@ -99,9 +100,9 @@ function nextStamp({ newestStamps }: State, address: string, { hlc }: Message): 
   return stamp;
 }
 
-// The functions from here on convert between a message's id and its key in the store. The key
-// consists of the message's time (10 bytes), the sender's device (16 bytes) and the sequence number
-// (8 bytes).
+// The next three functions convert between a message's id and its key in the store. The key
+// consists of the message's stamp (10 bytes), the sender's device (16 bytes) and the sequence
+// number (8 bytes).
 
 const placeOf = (id: { senderDeviceId: string; senderSeq: string }) =>
   hex(Buffer.from(id.senderDeviceId, 'base64')) +

@@ -29,7 +29,7 @@ export const backupsServer = (state: State, now: () => number): Handlers<typeof 
   },
 });
 
-/** One of the threshold nodes. Each keeps one share of a key. */
+/** One of the threshold nodes. Each keeps one share of every backup's key. */
 export function thresholdServer(
   { shares }: State,
   node: string,

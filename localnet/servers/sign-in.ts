@@ -86,8 +86,8 @@ export function createSignIns(state: State, now: () => number) {
   };
 
   /**
-   * Shows the sign-in page until the user has typed an e-mail address, then leads back to the app
-   * with the id token.
+   * Shows the sign-in page until the user has typed an email address, then leads back to the app
+   * with the id token, or with a code for it.
    */
   const authorize = (
     kind: Kind,

@@ -13,7 +13,7 @@ const SEEN: Record<(typeof CALL_PREVIEW_CASES)[number], string | RegExp> = {
   'incoming-video': '邀请您视频通话…',
   connected: '012…def',
   'connected-mic-off': '您的麦克风已关闭',
-  // In a video call the duration is shown instead of the name, which the video covers.
+  // The video covers the other person's name, so the test looks for the duration.
   'connected-video': /^\d+:\d\d:\d\d$/,
   reconnecting: '正在重连…',
   'peer-weak': '对方网络信号弱',

@@ -134,7 +134,7 @@ test("the small picture shows whoever isn't on the large one", async () => {
   const peer = screen.getByText(shortDid(BEN));
   await expect.element(peer).toBeVisible();
   await button('切换画面').click();
-  // The other person sends no video, so the user's own fills the screen.
+  // The user's own video now fills the screen, in place of the other person's name.
   await expect.element(peer).not.toBeInTheDocument();
   await expect.poll(() => button('切换画面').element().querySelector('svg, img')).not.toBeNull();
   await expect.element(button('切换前后置摄像头')).toBeEnabled();

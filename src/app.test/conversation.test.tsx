@@ -400,8 +400,8 @@ test('the messages stand in their place as soon as they are seen', async () => {
   onTestFinished(() => cancelAnimationFrame(frame));
 
   await setUp();
-  // The gap below the newest message is measured in several frames, because the browser reports
-  // sizes only after it has drawn them.
+  // The gap is measured in several frames: the browser reports the composer's height only after the
+  // first, and a message in the wrong place would move then.
   await expect.poll(() => gaps.length).toBeGreaterThan(5);
   expect(new Set(gaps).size, gaps.join(' ')).toBe(1);
 });

@@ -160,9 +160,8 @@ function useSettledLocale(): boolean {
   const [isSettled, setSettled] = useState(false);
 
   useEffect(() => {
-    // The language is set again each time the app comes to the front, because the phone's language
-    // may have changed.
     void initLocale().then(() => setSettled(true));
+    // If the app follows the phone's language, that may have changed while the app was away.
     return appState.subscribe((state) => {
       if (state === 'active' && currentPref() === 'system') void initLocale();
     });

@@ -17,7 +17,10 @@ import { addConversation, useAuth } from '@/state/chats';
 import { hydrateContactIdentities, useContacts } from '@/state/contacts';
 import { C, S, T } from '@/theme/tokens';
 
-/** Starts a new conversation with a contact, a group or any DID. */
+/**
+ * Starts a chat with a contact, or with anybody found by name or DID. It also leads to the pages
+ * for a new group or contact.
+ */
 export default function NewChatScreen() {
   const [query, setQuery] = useState('');
   const { error, isChecking, start, startByDid, clearError } = useStart();
@@ -77,8 +80,8 @@ function openChat(did: Did, name?: string): void {
 }
 
 /**
- * Starts a chat, except with the user's own DID or with one that isn't registered, because nobody
- * would read the messages.
+ * Starts a chat, except with the user's own DID or with a typed one that isn't registered, because
+ * nobody would read the messages.
  */
 function useStart() {
   const { did: own } = useAuth();

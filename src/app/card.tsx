@@ -19,8 +19,8 @@ import { useMyProfile } from '@/state/my-profile';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 
 /**
- * The white border around the code in a saved picture, as wide as four of the code's squares.
- * Without it, the code can't be scanned from a dark screen.
+ * The white border around the code. Without it, a saved picture of the code can't be scanned on a
+ * dark background.
  */
 const BORDER = S.xl;
 

@@ -24,7 +24,7 @@ function GroupApprovalsScreen() {
         {applications && (
           <FlatList
             data={applications}
-            // The index is part of the key because a person can be in the list twice.
+            // The index is part of the key in case the server lists a person twice.
             keyExtractor={({ applicantDid }, index) => `${applicantDid} ${index}`}
             CellRendererComponent={BoundedCell}
             renderItem={({ item }) => (

@@ -30,7 +30,10 @@ import { S } from '@/theme/tokens';
 
 const TITLE = '群聊信息';
 
-/** The page of a group, with all actions for it. Former members can still read it. */
+/**
+ * The page of a group, with all actions for it. It can still be read after the user was removed or
+ * the group was dissolved.
+ */
 export default function GroupInfoScreen() {
   const conversation = useRouteConversation();
   // A group that the user has just left stays visible until the page closes.

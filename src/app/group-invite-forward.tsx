@@ -10,8 +10,8 @@ import { useChatsLoaded } from '@/state/chats';
 export default function ForwardRoute() {
   const params = useRouteParams<keyof ForwardParams>();
   const isLoaded = useChatsLoaded();
-  // Until the chats have been loaded, a sent message would be neither stored nor sent again after a
-  // failure.
+  // A message that is sent before the chats have been loaded isn't in the outbox, so it wouldn't be
+  // sent again after a failure.
   if (!isLoaded) return null;
   return params.gid ? (
     <GroupInviteForwardRoute groupId={params.gid} params={params} />

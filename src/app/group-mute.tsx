@@ -22,7 +22,7 @@ import { setGroupMuteAll, setGroupMuteMember } from '@/services/groups/normal/no
 import { useGroupMembers, useMuteAllUntil } from '@/state/groups';
 import { C, S, T } from '@/theme/tokens';
 
-/** The muted members of a group. */
+/** Lets a group's owner mute everybody at once, and unmute single members. */
 export default function GroupMuteScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);
@@ -119,9 +119,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
   );
 }
 
-/**
- * Mutes or unmutes one member at a time. The controls are disabled until the server has answered.
- */
+/** Makes one change at a time. The controls are disabled until the server has answered. */
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goBack } from '@/navigation/go-back';
 
-/** How long the sign-in needs to read the answer from the link. */
+/** How long this page stays open, so that the sign-in can read the answer from the link first. */
 const STAY_MS = 30;
 
 /**

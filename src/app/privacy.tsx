@@ -26,7 +26,7 @@ export default function PrivacyScreen() {
     if (!did) return;
     const load = () => void hydratePrivacyPrefs(did);
     load();
-    // Loads the settings again when the connection comes back.
+    // If the settings couldn't be loaded, tries again when the state of the connection changes.
     return subscribeNetPhase(load);
   }, [did]);
 

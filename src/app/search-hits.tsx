@@ -20,7 +20,7 @@ import { C, R, S, T } from '@/theme/tokens';
 
 const HITS_MAX = 200;
 
-/** All messages in one conversation that contain a search text. */
+/** The messages in one conversation that contain a search text. */
 export default function SearchHitsScreen() {
   const { convId = '' } = useRouteParams<'convId'>();
   const [keyword] = useState(() => searchedKeyword(convId));

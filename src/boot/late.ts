@@ -1,5 +1,5 @@
 /**
- * Importing this module loads everything that isn't needed at the start. In the browser this is a
- * separate file, whose content `plugins/late-file.cjs` defines.
+ * In the browser, importing this module fetches the app's code that the first page doesn't need, as
+ * one file. `plugins/late-file.cjs` puts that code there. On phones it does nothing.
  */
 export {};

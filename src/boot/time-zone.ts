@@ -25,15 +25,13 @@ async function followTimeZone(): Promise<void> {
     import('@/services/call/view/local-call-view'),
     import('@/services/call/view/call-view-rules'),
   ]);
-  // A restart would end the call. The app checks the time zone again the next time the user
-  // returns.
+  // A restart would end the call. The time zone is checked again after the user's next absence of
+  // at least `GLANCE_MS`.
   if (isCallActive(deriveLocalCallView(readViewSources(), serverTimeNow()))) return;
   await reloadAppAsync('time zone');
 }
 
-/**
- * When the app went into the background, or was started there by a push. 0 while it is in front.
- */
+/** Since when the app hasn't been in front. 0 while it is. */
 let leftAt = appState.current === 'active' ? 0 : serverTimeNow();
 
 appState.subscribe((state) => {

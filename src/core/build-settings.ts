@@ -93,7 +93,10 @@ export type BuildSettings = {
   [Name in keyof typeof SETTINGS]: Value<(typeof SETTINGS)[Name]>;
 };
 
-/** Names every setting that is wrong or missing, with an example of what it should look like. */
+/**
+ * Returns the settings, or fails and names each one that is wrong or missing, with an example of
+ * what it should look like.
+ */
 export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
   const faults = Object.entries<Rule<unknown>>(SETTINGS).flatMap(([name, { fits, example }]) =>
     fits(settings[name as keyof BuildSettings])
@@ -110,7 +113,7 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
   return checked;
 }
 
-/** Recognises server addresses in the settings. Those of relays begin with "/". */
+/** Recognises server addresses in the settings. The `wakuMultiaddrs` of relays begin with "/". */
 const SERVER = /^(\/|(https?|wss?):)/i;
 /**
  * Matches addresses on this machine. The pattern includes the end of the port, or

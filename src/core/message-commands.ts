@@ -45,15 +45,17 @@ interface ChatCommands
 interface RelayCommands {
   reconnect(transport: object): Promise<void>;
   /**
-   * Returns the number of received messages, or -1 if a sync is already running or messaging stops.
+   * Returns the number of received messages, or -1 if the sync couldn't run to its end. While
+   * another full sync runs, it does nothing and returns -1. With `afterCurrent`, it follows that
+   * one instead.
    */
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;
   pullGroupNow(groupId: string): Promise<void>;
   /**
-   * Fetches the conversation that a push names, and returns the number of new messages. -1: some
-   * may still be missing. null: the caller has to start a full sync. While a full sync runs, it
-   * fetches nothing and returns -1, unless `afterCurrent` is set.
+   * Fetches the conversation that a push names, and returns the number of new messages, which is
+   * always 0 for a group. -1: some may still be missing. null: the caller has to start a full sync.
+   * While a full sync runs, it fetches nothing and returns -1, unless `afterCurrent` is set.
    */
   pullForPush(
     target: { peerDid: Did } | { groupAddrHex: string },
@@ -129,7 +131,7 @@ interface ReadingCommands {
   setActiveConversation(conversationId: string | null): void;
   onAppForeground(): void;
   markRead(conversationId: string, options?: { sendReceipt?: boolean }): void;
-  /** Returns whether anything changed. */
+  /** Returns false if the conversation has no message that can be unread. */
   markUnread(conversationId: string): boolean;
   allowsIncomingMsg(sender: Did): boolean;
   /** Whether the peer may be told that a message was delivered or read. */
@@ -150,7 +152,7 @@ type ReactionArguments = [id: MessageRowId, reactor: string, emoji: string, op: 
 interface MutationCommands {
   /** Returns whether the text was changed. */
   editMessage(conversationId: string, id: MessageRowId, text: string): boolean;
-  /** Returns whether the message has the emoji now. */
+  /** Adds the user's reaction, or removes it if it is there. Returns whether it is there now. */
   sendReaction(conversationId: string, id: MessageRowId, emoji: string): boolean;
   applyIncomingEdit(conversationId: string, ...edit: EditArguments): void;
   applyIncomingEditByPeer(peer: Did, ...edit: EditArguments): void;
@@ -191,7 +193,7 @@ interface IncomingCommands {
     groupName?: string,
   ): void;
   /**
-   * Takes a received text out of the chat because the group's server seems to have refused it. The
+   * Takes a received text out of the chat because the group's store seems to have refused it. The
    * text reappears if it arrives again, or with `returnTexts`.
    */
   setTextAside(conversationId: string, id: MessageRowId): void;
@@ -218,8 +220,8 @@ interface IncomingCommands {
 interface StorageCommands {
   isPersistReady(): boolean;
   /**
-   * Waits until all changed messages are in the database. Returns false if the disk is too full for
-   * some.
+   * Waits until changed messages are written to the database. Returns false if some have to be
+   * written again later, for example because the disk is full.
    */
   isAllWritten(): Promise<boolean>;
   loadChatForDid(did: Did): Promise<void>;
@@ -280,7 +282,9 @@ export interface FileCommands {
 }
 
 export interface ImageCommands {
-  /** Returns null if there is no copy on this device and `download` is false. */
+  /**
+   * Returns null if there is no copy on this device, and `download` is false or `ref` is missing.
+   */
   resolveImageUri(
     ref: FrameMediaRef | undefined,
     localUri?: string,

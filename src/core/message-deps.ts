@@ -10,7 +10,7 @@ import type {
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { AppCoreError } from './app-core-error';
 
-/** What the message services need from the phone. */
+/** What the message services use from the rest of the app. */
 export interface MessageDeps {
   kv: {
     get(key: string): Promise<unknown>;

@@ -37,7 +37,10 @@ export class MessageState {
   idSequence = 0;
 
   syncing = false;
-  /** Whether a sync with the stores has ended since the identity signed in. */
+  /**
+   * Whether a sync with the stores has ended or failed since the app started or an identity signed
+   * in.
+   */
   syncedOnce = false;
 
   private idBase = '';
@@ -80,8 +83,8 @@ export class MessageState {
   }
 
   /**
-   * Sets the functions that write conversations to the database: `persist` a single one,
-   * `persistMerged` those whose received messages were collected to be written together.
+   * Sets the functions that write to the database: `persist` writes a conversation without its
+   * messages, `persistMerged` the collected new messages of all conversations that pass its test.
    */
   bindPersistence(
     persist: (conversationId: string) => void,
@@ -92,8 +95,9 @@ export class MessageState {
   }
 
   /**
-   * Begins to merge received messages into the chats. Merges can be nested: until the outermost one
-   * ends, conversations aren't written and screens rarely updated.
+   * Begins a batch of changes, for example to merge received messages into the chats. Batches can
+   * be nested: until the outermost one ends, changed conversations are collected instead of
+   * written, and the screens rarely updated.
    */
   beginMergeBatch(): void {
     this.batchDepth += 1;
@@ -109,9 +113,9 @@ export class MessageState {
   }
 
   /**
-   * Saves and shows at once what received messages have changed in the chats with `peers` and in
-   * all groups, although others are still being merged. A peer's message can change a group's chat,
-   * because it may contain the group's key or a receipt.
+   * Saves at once what received messages have changed in the chats with `peers` and in all groups,
+   * although others are still being merged. A peer's message can change a group's chat, because it
+   * may contain the group's key or a receipt.
    */
   flushMergeBatch(peers: readonly Did[]): void {
     if (!this.isCollecting) return;
@@ -127,9 +131,8 @@ export class MessageState {
   }
 
   /**
-   * Writes the conversations that have changed while batches of received messages were added. Call
-   * this before the identity changes: its conversations then leave the memory, and could no longer
-   * be written.
+   * Writes the received messages and changed conversations that were collected. Call this before
+   * the identity changes: its conversations then leave the memory, and could no longer be written.
    */
   writeCollected(isDue: ConversationTest = () => true): void {
     this.persistMergedNow(isDue);
@@ -163,7 +166,7 @@ export class MessageState {
     if (this.held) this.emit();
   }
 
-  /** Whether received messages are being merged into the chats. */
+  /** Whether a batch that `beginMergeBatch` began hasn't ended yet. */
   private get isMerging(): boolean {
     return this.batchDepth > 0;
   }

@@ -41,7 +41,7 @@ const emptyBuffer = () => ({ lines: [] as string[], bytes: 0, dropped: 0 });
 const newLog = () => ({
   profile: 'test' as LogProfile,
   enabled: false,
-  /** `undefined` until the first use, `null` if this platform keeps no log. */
+  /** `undefined` until the first use, `null` if the log couldn't be opened. */
   sink: undefined as LogSink | null | undefined,
   buffers: { key: emptyBuffer(), detail: emptyBuffer() },
   timer: undefined as ReturnType<typeof setTimeout> | undefined,
@@ -63,7 +63,9 @@ export function installAppLog(): void {
   captureRequests(trace);
 }
 
-/** Logs one event. Never throws. Does nothing if this platform keeps no log. */
+/**
+ * Logs one event. Never throws. Does nothing before `installAppLog`, or if the log can't be opened.
+ */
 export function trace(event: string, fields: object = {}): void {
   try {
     if (!openedSink()) return;

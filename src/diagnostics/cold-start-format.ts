@@ -58,7 +58,10 @@ export type ColdStartMilestone = keyof typeof MILESTONES;
 export type HydrateOffset = keyof typeof HYDRATE_OFFSETS;
 export type HydrateSubStep = keyof typeof HYDRATE_LABELS;
 
-/** Times in milliseconds, in the order in which the milestones were reached. */
+/**
+ * Milliseconds for each milestone: when it was reached, or how long the app had waited for the
+ * network by then.
+ */
 export type MilestoneTimes = Partial<Record<ColdStartMilestone, number>>;
 export type HydrateDetail = Partial<Record<HydrateSubStep, { ms: number; note?: string }>>;
 
@@ -95,7 +98,7 @@ export function formatHydrateDetail(detail: HydrateDetail): string {
   return [offsets.join(' · '), durations.join(' · ')].filter(Boolean).join(' ‖ ');
 }
 
-/** Lists when each part of the code had loaded. The differences are the loading times. */
+/** Lists when each step of the app's start was reached, in milliseconds since `base`. */
 export function formatBootChain(
   steps: readonly BootStep[],
   base: number,

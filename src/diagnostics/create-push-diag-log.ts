@@ -4,7 +4,10 @@ import { formatArgs } from './log-text';
 export const DIAG_MAX = 300;
 export const CALL_DIAG_MAX = 600;
 
-/** If the log got no entry about a call for this long, no call is in progress. */
+/**
+ * After this long without an entry of the stage "call", the log assumes that no call is in
+ * progress.
+ */
 const QUIET_MS = 120_000;
 /** While no call is in progress, a repeated entry is written at most this often. */
 const NOISE_INTERVAL_MS = 600_000;
@@ -39,7 +42,8 @@ interface PushDiagLogPorts {
 
 /**
  * Log entries that repeat, such as those of a connection that comes and goes. While no call is in
- * progress, most of them are only counted, and the newest is written when the next call begins.
+ * progress, most of them are only counted, and the newest is written before the next entry of the
+ * stage "call".
  */
 interface Noise {
   held: DiagEntry | null;
@@ -82,8 +86,8 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
   }
 
   /**
-   * When the user calls somebody or is called, logs the newest of the repeated entries that weren't
-   * written before, as they may explain the call's problems.
+   * Logs the newest of the repeated entries that weren't written before. Called when a call may
+   * have begun, as they may explain its problems.
    */
   function writeHeld(at: number): void {
     for (const noise of noises.values()) {

@@ -10,7 +10,8 @@ export function captureErrors(trace: Trace, flush: () => void): void {
     if (fatal) flush();
   });
 
-  // In development the runtime displays uncaught errors itself and accepts only one listener.
+  // In development the runtime displays unhandled rejections itself and accepts only one listener
+  // for them.
   if (process.env.NODE_ENV === 'development') return;
   onUnhandledRejection({
     onUnhandled: (id, error) =>

@@ -11,7 +11,7 @@ import { uploadLogFile } from './native-log-sink';
 export type { LogBundle } from '@/platform/storage/native-log';
 
 export interface LogSink {
-  /** The native module's answer to opening the log. */
+  /** The folder of the log files, which the log's status shows. */
   readonly opened: unknown;
   write(channel: LogChannel, text: string): void;
   /** Returns the path of the exported file. */

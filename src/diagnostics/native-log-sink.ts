@@ -1,6 +1,6 @@
 /**
- * Shares and uploads files of the app log. The log starts before all other modules, so this file
- * loads what it needs at the first use.
+ * Shares and uploads files of the app log. The log starts before almost all other modules, so this
+ * file loads most of what it needs at the first use.
  */
 
 import { limitTime } from '@/lib/limit-time';

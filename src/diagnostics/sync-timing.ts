@@ -21,7 +21,7 @@ export interface SyncTimingSummary {
   groups: number;
   counters: Record<string, number>;
   /**
-   * The moments at which the sync of a chat began and ended, and at which the session lock was
+   * The moments at which the sync with a peer began and ended, and at which the session lock was
    * taken and released, counted from the start of the whole sync. Each list ends after
    * `TIMELINE_MAX` moments.
    */
@@ -132,7 +132,6 @@ export function createSyncTiming({ diag, now = () => Date.now() }: SyncTimingPor
   };
 }
 
-// Maps are used because they keep the order in which keys were added.
 const emptyRun = () => ({
   phases: new Map<string, { ms: number; n: number }>(),
   counts: { msgs: 0, pages: 0, groups: 0, keys: 0 },

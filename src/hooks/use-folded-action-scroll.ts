@@ -24,8 +24,9 @@ interface FoldedAction {
 }
 
 /**
- * The scroll offset at which the button that unfolds a long message is visible, or `null` if the
- * list needn't scroll. The list begins at its lower end, so a larger offset moves its rows down.
+ * The scroll offset at which the button that unfolds a long message is visible. `null` if it is
+ * visible already, or if there is no room for it. The list begins at its lower end, so a larger
+ * offset moves its rows down.
  */
 export function foldedActionOffset({
   actionY,

@@ -7,8 +7,8 @@ import { followMediaAccess, type MediaAccessStatus } from '@/services/media/foll
 export interface MediaLibraryAccessState {
   status: MediaAccessStatus;
   /**
-   * Changes whenever the app's access to the phone's pictures changes. Remember it when work
-   * begins, and drop the results if it isn't current any more.
+   * Changes whenever the phone's pictures, or the app's access to them, may have changed. Remember
+   * it when work begins, and drop the results if it isn't current any more.
    */
   revision: number;
   isCurrent: (revision: number) => boolean;
@@ -19,7 +19,10 @@ interface Callbacks {
   onError?: () => void;
 }
 
-/** What the app may see of the phone's pictures. Asks the user once. */
+/**
+ * What the app may see of the phone's pictures. Asks the user to allow more only when the screen
+ * opens.
+ */
 export function useMediaLibraryAccess(
   purpose: systemUi.MediaPurpose,
   callbacks: Callbacks = {},

@@ -46,7 +46,8 @@ export function useRecentPhotos(onDenied: () => void) {
 
   const loadFirst = useEffectEvent(() => load());
   useEffect(() => {
-    // When the access has changed, the list is read again from the beginning.
+    // When the pictures or the access to them may have changed, the list is read again from the
+    // beginning.
     if (isReadable && revision) void loadFirst();
   }, [isReadable, revision]);
 
@@ -57,7 +58,7 @@ export function useRecentPhotos(onDenied: () => void) {
       if (isFresh && library.hasMore) void load(library);
     },
 
-    /** The address of a photo's file. `null` if the app may no longer read it. */
+    /** The address of a photo's file. `null` if the photo can't be read. */
     async fileOf({ id }: MediaAsset): Promise<string | null> {
       if (!isFresh || !isCurrent(revision)) return null;
       const file = await mediaFileUri(id).catch(logFailure('[AvatarSourceSheet] 读取照片失败:'));

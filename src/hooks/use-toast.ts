@@ -10,7 +10,7 @@ interface Shown {
 
 type Look = Partial<Pick<Shown, 'kind' | 'duration'>>;
 
-/** How long a toast takes to fade out, before it is removed. */
+/** How long a toast has for fading out, before it is removed. */
 const FADE_MS = 300;
 
 /** Returns the props for a screen's `Toast`, and the function that shows a message in it. */

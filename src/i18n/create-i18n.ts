@@ -16,7 +16,7 @@ interface I18nPorts {
   writePreference(preference: string): Promise<void>;
   /** Returns the locale for a preference. "system" stands for the device's language. */
   resolve(preference: string): string;
-  /** Tells the native side which language the app uses. */
+  /** Tells the browser's screen readers which language the app uses. Does nothing on phones. */
   sync(locale: string): Promise<void>;
 }
 
@@ -119,7 +119,10 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
   };
 }
 
-/** Returns the key of the singular, which many languages need: "{n} 名成员" becomes "1 名成员". */
+/**
+ * If a number is 1, returns the key of the singular, which many languages need: "{n} 名成员" becomes
+ * "1 名成员".
+ */
 const forOne = (text: string, params: TextParams): string =>
   text.replace(/\{(\w+)\}/g, (placeholder, name) => (params[name] === 1 ? '1' : placeholder));
 

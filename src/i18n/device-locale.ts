@@ -7,7 +7,7 @@ const TRADITIONAL_REGIONS = ['tw', 'hk', 'mo'];
 /** Languages that the app offers only in the variant of one region. */
 const ONLY_VARIANTS: Partial<Record<string, LocaleCode>> = { pt: 'pt-BR', es: 'es-419' };
 
-/** Returns the device's language as the system names it, such as "zh_TW". */
+/** Returns the device's language as the system names it, such as "zh-Hant-TW". */
 export function deviceLocaleRaw(): string {
   return systemLocale() || SOURCE_LOCALE;
 }

@@ -16,7 +16,7 @@ const LONG_WEEKDAYS = [
 
 /** Times are in milliseconds since the epoch. Days and hours are in the phone's time zone. */
 export function createTimeFormatters(t: Translate, now: () => number) {
-  /** "Yesterday" or the weekday for the last seven days. `null` for older times. */
+  /** "Yesterday" or the weekday for the six days before today. `null` for older times. */
   function recentDay(time: number, at: number, weekdays: readonly string[]): string | null {
     const days = daysBetween(time, at);
     if (days === 1) return t('昨天');

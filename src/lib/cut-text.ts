@@ -1,3 +1,3 @@
-/** Cuts a text to at most `max` UTF-16 units, without splitting a character. */
+/** Cuts a text to at most `max` UTF-16 units, without splitting a surrogate pair. */
 export const cutText = (text: string, max: number): string =>
   text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');

@@ -4,7 +4,10 @@ import { forgetPlaceInMarkup, forgetPlaceInNotes } from './place-notes';
 // ("Exif") and in a text ("XMP"), which each file format stores in another way.
 
 const PNG = '\x89PNG\r\n\x1a\n';
-/** PNG text chunks in which programs store Exif or XMP data, compressed or as hex digits. */
+/**
+ * Matches the beginning of PNG text chunks with Exif or XMP data. The data may be compressed or
+ * written as hex digits, so the whole chunk is cleared.
+ */
 const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/i;
 /**
  * The type that a PNG's text chunks get after their metadata was overwritten. No program knows this

@@ -63,9 +63,9 @@ export function limitIdentityFieldEdit(before: string, after: string, budget: nu
 }
 
 /**
- * Like `limitIdentityFieldEdit`, but while a Chinese word is being typed, its phonetic spelling may
- * exceed the limit: "zhong" is wider than 中, and cutting it would stop the input. The text is cut
- * when the field loses the focus.
+ * Like `limitIdentityFieldEdit`, but a text with Chinese characters may exceed the limit until the
+ * caller cuts it with `limitIdentityField`. Chinese words are typed by their sound: "zhong" is
+ * wider than 中, and cutting it would stop the input.
  */
 export function limitIdentityFieldTyping(before: string, after: string, budget: number): string {
   const hasSounds = [...splitGraphemes(after)].some((cluster) => WIDE.test(cluster));

@@ -9,7 +9,10 @@ const WEIGHTS: Record<string, number> = {
   earlier: 5,
 };
 
-/** The weight of people who hide when they were last online. They come last. */
+/**
+ * The weight of people who hide when they were last online, or for whom it isn't known yet. They
+ * come last.
+ */
 export const UNKNOWN_WEIGHT = 6;
 
 export interface LastSeenSortKey {

@@ -42,8 +42,8 @@ function createCollator(): Intl.Collator | null {
 }
 
 /**
- * The index letter of a name: the letter itself for Latin names, the first letter of the pinyin for
- * Chinese ones.
+ * The index letter of a name: its first letter if that is A to Z, the first letter of the pinyin
+ * for Chinese names, and "#" for all others.
  */
 export function nameInitial(name: string | null | undefined): string {
   const first = (name ?? '').trim().charAt(0);

@@ -11,10 +11,7 @@ const PLACE = /gps|latitude|longitude|location|city|country|state/i;
 
 const BLANK = 0x20;
 
-/**
- * Removes the location from Exif data by overwriting it with blanks. Incomplete data isn't changed,
- * as other programs can't read it either.
- */
+/** Removes the location from Exif data by overwriting it with zeros. */
 export function forgetPlaceInNotes(notes: Uint8Array): void {
   try {
     blankPlace(notes);

@@ -20,6 +20,9 @@ export async function readPatiently<T>(read: () => Promise<T>): Promise<T> {
   return read();
 }
 
-/** Whether repeating is useless, because the user has signed out or the phone is locked. */
+/**
+ * Whether repeating is useless, because the user has signed out or switched the identity, or
+ * because the phone is locked.
+ */
 const isLasting = (error: unknown): boolean =>
   hasCode(error, DATABASE_CLOSED) || messageOf(error).includes('User interaction is not allowed');

@@ -3,8 +3,8 @@ import { useLayoutEffect, useRef, useState } from 'react';
 type Handlers = Record<string, (...args: never[]) => unknown>;
 
 /**
- * Returns functions that never change, but always call the latest handlers. Without this, long
- * lists would render again whenever a handler changes.
+ * Returns functions that never change, but always call the latest handlers. Without this, a changed
+ * handler would make effects run again and long lists render again.
  */
 export function useLasting<T extends Handlers>(handlers: T): T {
   const latest = useRef(handlers);

@@ -8,8 +8,8 @@ let last: { address: string; at: number } | undefined;
 let open: string[] = [];
 
 /**
- * To be called with the keys of all open pages after each navigation. Once a page has closed,
- * opening it again no longer counts as a double tap.
+ * To be called with the keys of the root stack's pages whenever they change. Once a page has
+ * closed, opening it again no longer counts as a double tap.
  */
 export function noteOpenPages(keys: string[]): void {
   if (!open.every((key) => keys.includes(key))) last = undefined;

@@ -17,7 +17,9 @@ const STYLE = `
   dialog.alert button:focus-visible { outline: 2px solid ${C.brandFrom}; outline-offset: -2px; }
 `;
 
-/** Open dialogs, oldest first. */
+/**
+ * Dialogs that wait for an answer, oldest first. `hideAlerts` takes them off the page for a while.
+ */
 const unanswered = new Set<HTMLDialogElement>();
 let areHidden = false;
 

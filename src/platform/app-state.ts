@@ -19,9 +19,6 @@ export const appState = {
   },
 };
 
-/**
- * Converts React Native's state. Until an iPhone first reports one, it is "unknown", which counts
- * as "inactive".
- */
+/** React Native's type also names states that an app never has, such as "extension". */
 const toAppState = (state: AppStateStatus): AppState =>
   state === 'active' || state === 'background' ? state : 'inactive';

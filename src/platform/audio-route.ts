@@ -1,7 +1,7 @@
 import { chosenAudioOutput, watchAudioOutput } from './calls/audio-output';
 
 export interface AudioRoute {
-  /** Resolves to "speaker", "earpiece", the name of another output, or "unknown". */
+  /** Resolves to "speaker" or "earpiece", and before the first call to "unknown". */
   getRoute(): Promise<string>;
   /** Returns the function that stops watching. */
   watch(listener: (route: string) => void): () => void;
@@ -9,7 +9,7 @@ export interface AudioRoute {
 
 export const choosesAudioOutput: boolean = true;
 
-/** Tells which output plays the sound. Throws where the app can't find out. */
+/** Tells which output was last chosen, by the app or the user. Throws in browsers. */
 export function requireAudioRoute(): AudioRoute {
   return {
     getRoute: async () => chosenAudioOutput(),

@@ -1,6 +1,6 @@
 /**
- * Screens call this when the first page shows its content. Only browsers postpone work until then,
- * so it does nothing on phones.
+ * The root layout calls this when the first page shows its content. Only browsers postpone work
+ * until then, so it does nothing on phones.
  */
 export const noteFirstPage = (): void => {};
 

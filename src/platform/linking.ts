@@ -12,8 +12,8 @@ export const canOpenUrl = async (url: string): Promise<boolean> =>
   !/^https?:/i.test(url) && Linking.canOpenURL(url);
 
 /**
- * Rejects if nothing can open the address. Addresses from others have to be checked before: any
- * scheme is accepted.
+ * Rejects if nothing can open the address. Addresses from others have to be checked before, because
+ * phones accept any scheme.
  */
 export async function openUrl(url: string): Promise<void> {
   await Linking.openURL(url);

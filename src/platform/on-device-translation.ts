@@ -31,7 +31,7 @@ const MODELS_KEY = 'translation.models';
  */
 const TRANSLATION_MS = 60_000;
 
-/** `null` in browsers and on iPhones, where no package offers translation. */
+/** `null` in browsers and on iPhones. The translation package is only part of the Android app. */
 export async function loadOnDeviceTranslator(): Promise<OnDeviceTranslator | null> {
   const module = requireOptionalNativeModule<TranslatorModule>('ExpoTranslateText');
   return module && createOnDeviceTranslator(module);

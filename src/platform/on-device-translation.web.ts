@@ -1,4 +1,4 @@
 import type * as Phones from './on-device-translation';
 
-/** No browser has a translator that every page may use. */
+/** Most browsers have no translator that pages can use. */
 export const loadOnDeviceTranslator: typeof Phones.loadOnDeviceTranslator = async () => null;

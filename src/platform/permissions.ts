@@ -21,8 +21,8 @@ export const getPermission = async (device: 'camera' | 'microphone'): Promise<Pe
 
 /** Asks the user for the permission, unless the system no longer shows the question. */
 export async function requestPermission(device: 'camera' | 'microphone'): Promise<Permission> {
-  // A call may be answered before the app has a screen. Without one, Android counts the request as
-  // refused for good.
+  // A call may be answered before the app has a screen. Without one, `expo-camera` would count the
+  // request as refused for good on Android.
   if (Platform.OS === 'android') await untilInFront();
   return toPermission(
     await (device === 'camera'

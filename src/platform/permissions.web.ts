@@ -27,7 +27,7 @@ export const requestPermission: typeof Phones.requestPermission = async (device)
     allowed.add(device);
     return toPermission('granted');
   } catch {
-    // The user has refused, or there is no such device.
+    // The user has refused, or the device is missing or in use.
     return { ...toPermission('denied'), canAskAgain: (await getPermission(device)).canAskAgain };
   }
 };

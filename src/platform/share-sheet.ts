@@ -9,7 +9,7 @@ export interface ShareOptions {
 
 export const canShareFiles = (): Promise<boolean> => isAvailableAsync();
 
-/** Resolves when the share sheet is closed. Browsers without one download the file. */
+/** Resolves when the share sheet is closed. Browsers may download the file instead. */
 export function shareFile(uri: string, options: ShareOptions): Promise<void> {
   const { title, mimeType, typeIdentifier } = options;
   return shareAsync(uri, { dialogTitle: title, mimeType, UTI: typeIdentifier });

@@ -2,7 +2,7 @@ type Fits<Phones, Variant extends Phones> = Variant;
 
 /**
  * Makes the type check fail if a variant for Node or browsers lacks an export of the phones' file.
- * Nothing else uses this type.
+ * Only the variants listed here are checked. Nothing else uses this type.
  */
 export type Variants = [
   Fits<typeof import('./alert'), typeof import('./alert.node')>,

@@ -7,8 +7,8 @@ import type { AccountLifecycleDeps } from './account-session';
 const KEY = 'auth.leftovers.v1';
 
 /**
- * While an identity's data is deleted from this device, everything awaited goes through this
- * function. It ends the deletion if the identity has signed in again.
+ * Awaits a step of deleting an identity's data from this device. Ends the deletion after that step
+ * if the identity has signed in again.
  */
 export type DeletionStep = <T>(work: Promise<T>) => Promise<T>;
 

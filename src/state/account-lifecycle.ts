@@ -42,7 +42,10 @@ function createIdentitySwitch(
   const bindAgain = (did: Did) => push.bind(did).catch(logFailure('[push] 恢复推送登记失败:'));
 
   return {
-    /** "no-session": this device has no keys for the identity, so it has to sign in again. */
+    /**
+     * "no-session": this device has no keys for the identity or can't read them, so the user has to
+     * sign in again.
+     */
     async switchIdentity(
       did: Did,
     ): Promise<'unknown' | 'same' | 'push-unbind-failed' | 'ok' | 'no-session'> {
@@ -171,8 +174,8 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     hydrateAuth: (): Promise<void> => hydrations.run('', hydrate),
 
     /**
-     * The identity that was last signed in, even if it has signed out since. The login screen
-     * offers it.
+     * The identity whose record is stored on this device. It may be there although nobody is signed
+     * in, for example if its keys were missing when the app started.
      */
     async getLocalIdentity(): Promise<StoredIdentity | null> {
       const record = await kv.get(AUTH_ID_KEY).catch(() => null);

@@ -34,12 +34,13 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
   };
   deviceSession: {
     /**
-     * Makes the app use the identity's keys on this device. False if there are none. Never fails.
+     * Makes the app use the identity's keys on this device. False if there are none, if they are
+     * suspended, or if they can't be read. Never fails.
      */
     activate(did: Did): Promise<boolean>;
     /**
-     * Whether this device holds no keys for the identity. Unlike `activate`, fails if the keys
-     * can't be read at the moment.
+     * Whether this device holds no keys for the identity, apart from suspended ones. Unlike
+     * `activate`, fails if the keys can't be read at the moment.
      */
     isMissing(did: Did): Promise<boolean>;
     /**
@@ -99,10 +100,10 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
 /** Loads an identity's chats, contacts and groups into memory, and clears them from it. */
 interface AccountDataHooks {
   chatOwnerDid(): Did | null;
-  /** Settles when the most recently started load has ended. */
+  /** Settles when the most recently started load of chats and groups has ended. */
   localAccountDataLoad(): Promise<unknown>;
   loadAccountData(did: Did): void;
-  /** Like `loadAccountData`, but loads again even if the data is already there. */
+  /** Like `loadAccountData`, but loads the chats again even if they are already there. */
   restoreAccountData(did: Did): void;
   resetSyncStatus(): void;
   clearSessionState(): void;
@@ -170,8 +171,9 @@ export function createAccountSession(context: IdentityContext, deps: AccountLife
    */
   async function endAbandonedLock(newcomer: Did): Promise<void> {
     if (await deps.hasAccountDb(newcomer)) return;
-    // If the list of identities can't be saved, `flush` throws and the app lock stays, because the
-    // stored list may still contain an identity whose chats the lock protects.
+    // If the list of identities couldn't be read when the app started, `flush` reads it now. If
+    // that fails again, it throws and the app lock stays, because it may protect the chats of an
+    // identity on that list.
     await accounts.flush();
     const others = accounts.list().filter(({ did }) => !isSameIdentity(did, newcomer));
     const areGone = await Promise.all(others.map(({ did }) => deps.deviceSession.isMissing(did)));

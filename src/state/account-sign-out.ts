@@ -25,8 +25,8 @@ export function createAccountSignOut(
   }
 
   /**
-   * Signs in another identity from this device's list. Removes those from the list that turn out to
-   * have no keys here.
+   * Signs in another identity from this device's list. Removes those from the list whose keys are
+   * missing or can't be read.
    */
   async function switchToNext(did: Did): Promise<Did | null> {
     for (const entry of accounts.list()) {

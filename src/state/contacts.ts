@@ -61,7 +61,7 @@ export const {
 
 const sortedOnce = oncePer(sorted);
 
-/** All contacts in the order in which they were added, including blocked ones. */
+/** All contacts and blocked people, in the order in which they were added. */
 export const useContacts = () => sortedOnce(useSyncExternalStore(subscribe, getContacts));
 
 export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => getContact(did));
@@ -69,5 +69,5 @@ export const useContact = (did: Did) => useSyncExternalStore(subscribe, () => ge
 export const useContactsLoadedFor = (did: Did) =>
   useSyncExternalStore(subscribe, () => contactsLoadedFor(did));
 
-/** All contacts. The keys are the hex parts of their DIDs. */
+/** All contacts and blocked people. The keys are the hex parts of their DIDs. */
 export const useContactMap = () => contactIndex(useContacts());

@@ -78,8 +78,9 @@ export function createOwnedEntries(texts: StringStore, secrets: SecretStore) {
       (await texts.getString(SECRET + key)) !== null,
 
     /**
-     * Removes all entries of an owner: the hex part of an identity's DID, or a device id. If an
-     * entry can't be removed, the others still are, and the promise rejects at the end.
+     * Removes all entries of an owner: the hex part of an identity's DID, a device id, or the
+     * beginning of a device's identity key. If an entry can't be removed, the others still are, and
+     * the promise rejects at the end.
      */
     async removeOwned(owner: string): Promise<void> {
       const isOwn = (name: string) => OWNER.exec(name)?.[0].toLowerCase() === owner;

@@ -19,7 +19,10 @@ const roster = createPrivacyRoster({
 
 export const { refreshPrivacyMemberCount } = roster;
 
-/** The number of members of a private group. 0 for other groups. */
+/**
+ * The number of members of a private group, or 0 until it is known. For other groups, `enabled`
+ * must be false.
+ */
 export function usePrivacyMemberCount(did: Did, groupId: string, enabled: boolean): number {
   useEffect(() => {
     if (enabled) void refreshPrivacyMemberCount(did, groupId);

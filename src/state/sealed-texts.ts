@@ -7,7 +7,7 @@ import type { SecureStorage } from './mobile-secure-storage';
 
 const SEALED = 'sealed.';
 const KEY = 'sealing.key.v1';
-/** A second copy of the key, because a phone deletes a secret as soon as it fails to decrypt it. */
+/** A second copy of the key, because Android deletes a secret as soon as it fails to decrypt it. */
 const COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 

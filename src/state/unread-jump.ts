@@ -16,7 +16,7 @@ export function useUnreadJump(jump: () => void): void {
   }, []);
 }
 
-/** Searches below the current row first, then from the top. Undefined if nothing is unread. */
+/** Searches from the row `cursor` on, then from the top. Undefined if nothing is unread. */
 export function nextUnreadIndex(
   unreadCounts: readonly number[],
   cursor: number,

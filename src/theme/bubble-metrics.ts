@@ -22,7 +22,7 @@ export const BUBBLE_R = 16;
  * bottom left of received ones.
  */
 export const BUBBLE_R_TAIL = 6;
-/** Only received messages have a shadow. */
+/** Own bubbles have no shadow. Cards and buttons in a chat use this one too. */
 export const BUBBLE_SHADOW_THEIRS = '0px 1px 3px rgba(15, 23, 42, 0.08)';
 export const BUBBLE_BG_THEIRS = '#FFFFFF';
 export const BUBBLE_BG_MINE = '#D6CFE4';
@@ -38,9 +38,9 @@ export const IMG_META_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM_READ = '#22C55E';
 
-// The font size and line height of a message's text. Its lines are drawn with the height that the
-// font needs (LH_FIT), but take up the height of the design (LH). COMP is the negative margin at
-// the top and bottom that makes up for the difference.
+// The font size and line height of a message's text. The line height of the design (LH) is too low
+// for the font, so lines are drawn with LH_FIT. If there is only one line, the negative margin COMP
+// at its top and bottom makes up for the difference.
 export const BODY_SIZE = 17;
 export const BODY_LH = 20.4;
 export const BODY_LH_FIT = 25;
@@ -51,7 +51,6 @@ export const GROUP_BUBBLE_GAP = 4;
 export const GROUP_BUBBLE_MAX_W = 296;
 export const GROUP_AVATAR = 30;
 export const GROUP_AVATAR_GAP = 4;
-/** The space between a text and its time and ticks, if these are on a line of their own. */
 export const GROUP_META_WRAP_GAP = 8;
 export const GROUP_NAME_SIZE = 11;
 export const GROUP_NAME_LH = 13.2;

@@ -3,7 +3,7 @@ export const DESIGN_W = 402;
 
 export const CallColors = {
   bg: '#0F1622',
-  /** The bars above and below a video, and the background if there is no video. */
+  /** The bars above and below the large video, and the background of the small one. */
   bar: '#1E232B',
   ctlBg: '#5A6472',
   ctlOn: '#2EA525',
@@ -13,7 +13,6 @@ export const CallColors = {
   subText: '#9AA3AF',
   avatarRing: 'rgba(255,255,255,0.12)',
   pill: 'rgba(0,0,0,0.40)',
-  /** The background of the banner for a second incoming call. */
   banner: 'rgba(35,41,51,0.96)',
   bannerSub: 'rgba(255,255,255,0.70)',
   reconnectBg: 'rgba(255,255,255,0.12)',
@@ -25,10 +24,7 @@ export const CallColors = {
   white: '#FFFFFF',
 } as const;
 
-/**
- * `padH`, `padV` and `margin…` are distances from the edges. `gap…` is the space between
- * neighbours.
- */
+/** `pad…` and `margin…` are distances from the edges. `gap…` is the space between neighbours. */
 export const CallMetrics = {
   ctlSize: 60,
   ctlIcon: 30,
@@ -48,10 +44,13 @@ export const CallMetrics = {
   /** The space between the top safe area and the top bar. */
   topBarOffset: 7,
   minimizeLeft: 20,
-  /** The distance from the top bar to the name in a voice call. */
+  /** The distance from the top bar to the other person's picture. Low screens have less. */
   headerTop: 147,
   videoBar: 170,
-  /** The user's own video. `right` and `bottom` are the distances from the edges. */
+  /**
+   * The small video. `right` is its distance from the screen's edge, `bottom` that from the
+   * buttons.
+   */
   pip: { w: 100, h: 140, radius: 14, right: 25, bottom: 35 },
   pill: { height: 32, icon: 14, gap: 4, padH: 12, gapV: 16 },
   /** The buttons of a failed call that can be tried again. */
@@ -129,7 +128,7 @@ export const ConfMetrics = {
     { size: 102, opacity: 0.2 },
   ],
   ctlLabelGap: 10,
-  /** How much lower the buttons at the sides are than the microphone button. */
+  /** Moves the buttons at the sides down, level with the middle of the microphone button. */
   ctlSideDrop: 32,
   /**
    * The smallest distance between the buttons and the bottom edge. The bottom safe area may be

@@ -1,8 +1,8 @@
 import type * as Phones from './font-family';
 
 /**
- * Each family has a fallback. Otherwise browsers use Times for missing characters, and for all text
- * until the font is loaded.
+ * Each family for readable text has a fallback. Otherwise browsers use Times for missing
+ * characters, and for all text until the font is loaded.
  */
 export const FontFamily: typeof Phones.FontFamily = {
   regular: 'NotoSansSC-Regular, sans-serif',

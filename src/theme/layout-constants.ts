@@ -5,7 +5,10 @@ export const HOME_INDICATOR = 34;
 
 /** The smallest distance between the content and the bottom safe area. */
 export const MIN_VISIBLE_GAP = 12;
-/** The distance of the welcome buttons from the bottom edge, on a screen as high as `DESIGN_H`. */
+/**
+ * The distance of the welcome buttons from the bottom edge in the design. `bottomGap` adapts it to
+ * the phone.
+ */
 export const BOTTOM_GAP = 30;
 /** How far the lowest controls of a page may reach into the bottom safe area. */
 export const BOTTOM_INSET_TRIM = 0;

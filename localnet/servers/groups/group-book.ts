@@ -37,7 +37,10 @@ export function groupBook(
   const countActive = (groupId: string) =>
     members.list(groupId).filter(({ status }) => status === 'MEMBER_STATUS_ACTIVE').length;
 
-  /** Stores a new or changed member. `needsKey` says that the members need a new key now. */
+  /**
+   * Stores a new or changed member, and returns the group's epoch. `needsKey` starts the next one,
+   * because the members need a new key now.
+   */
   function enrol(groupId: string, member: Member, needsKey: boolean): number {
     const { keyEpoch, membersRevision } = find(groupId);
     const epoch = needsKey ? keyEpoch + 1 : keyEpoch;
@@ -155,8 +158,9 @@ export function groupBook(
     },
 
     /**
-     * Changes the group's name, picture, description and announcement. A missing name or picture
-     * stays as it was, but a missing description or announcement is cleared.
+     * Changes the group's name, picture, description and announcement, and whether the owner
+     * decides who joins. A missing description or announcement is cleared. The others stay as they
+     * were if they are missing.
      */
     describe(groupId: string, { metaVersion = '0', ...description }: Description): void {
       const group = findOpen(groupId);

@@ -17,8 +17,8 @@ export function privateGroupsServer(state: State, now: () => number): Handlers<t
   const once = createRepeats(now);
 
   /**
-   * The expiry of the invite. The store has one only after it was changed; before that, the expiry
-   * that was signed with the invite is valid.
+   * The expiry that the invite was given after it was made. If there is none, `found` is false, and
+   * the expiry that was signed with the invite is valid.
    */
   const expiryOf = (groupId: string) => {
     const { ver, expiry, revision } = book.find(groupId).invite;

@@ -18,8 +18,8 @@ export default function ConversationScreen() {
   const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
   const t = useT();
-  // Until the chats have been loaded, a new message would only be kept in memory, and be lost when
-  // the app closes.
+  // Until the chats have been loaded, a new message is only in memory, and would be lost if the app
+  // closed.
   if (!isLoaded) return null;
   if (!conversation) return <ScreenMessage title="">{t('会话不存在')}</ScreenMessage>;
   // The key resets the page if its address changes to another person. An unfinished message must

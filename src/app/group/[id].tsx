@@ -30,7 +30,10 @@ import { useAuth, useChatsLoaded } from '@/state/chats';
 
 const TOAST_MS = 1600;
 
-/** The conversation of a group. Former members can still read it. */
+/**
+ * The conversation of a group. It can still be read after the user was removed or the group was
+ * dissolved.
+ */
 export default function GroupConversationScreen() {
   const conversation = useRouteConversation();
   const isLoaded = useChatsLoaded();
@@ -99,8 +102,8 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
 }
 
 /**
- * Leads to the home page if the user leaves the group, or if it is dissolved, while its screen is
- * open.
+ * Leads to the home page if the user leaves or dissolves the group while its screen is open. If
+ * somebody else dissolves it, the screen stays.
  */
 function useHomeOnceGone(id: string | undefined): void {
   const { whenInFront } = useFrontScreen();

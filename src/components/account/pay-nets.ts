@@ -8,7 +8,7 @@ interface PayNet {
   color: string;
 }
 
-/** Name and icon of each network on which the registration fee can be paid. */
+/** Icon and colour of each network on which the registration fee can be paid. */
 export const PAY_NETS: Record<WalletCreationChain, PayNet> = {
   ETH: { icon: IconChainEthereum, color: '#627eea' },
   BSC: { icon: IconChainBnb, color: '#F3BA2F' },

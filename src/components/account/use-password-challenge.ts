@@ -4,8 +4,8 @@ import { showFailure } from './show-failure';
 
 interface Options<Challenge> {
   /**
-   * Repeats the sign-in with the password. Must fail with `NeedPasswordError` if the password is
-   * wrong.
+   * Repeats what needs the password, such as a sign-in. Must fail with `NeedPasswordError` if the
+   * password is wrong.
    */
   retry: (challenge: Challenge, password: string) => Promise<unknown>;
   onCancel?: () => void;
@@ -26,7 +26,8 @@ export function usePasswordChallenge<Challenge>({
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState(false);
   /**
-   * Aborted when the user closes the prompt, which then ignores the result of the running sign-in.
+   * Aborted when the user closes the prompt. A running `retry` goes on, but the prompt ignores how
+   * it ends.
    */
   const current = useRef<AbortController>(null);
 

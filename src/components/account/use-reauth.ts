@@ -33,7 +33,7 @@ export class ReauthCancelled extends Error {
 
 /**
  * Lets the owner of an identity sign in again, with the account or wallet that owns it. Needs a
- * `WalletKitBoundary` around it, and runs one sign-in at a time.
+ * `WalletKitBoundary` around it.
  */
 export function useReauth() {
   // The key that proves a sign-in with Google or Apple. It stays the same while the screen is open,
@@ -58,8 +58,8 @@ export function useReauth() {
   }
 
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
-    // Whether the wallet is an app on this phone. Otherwise the user scans a code with the phone
-    // that has the wallet.
+    // Whether the wallet is an app on this phone that can be opened directly. Otherwise the user
+    // chooses a wallet from a list, or scans a code with the phone that has it.
     const isHere = isConnectedByLink(walletId) && (await isInstalled(specFor(walletId)));
     const wallet = await (isHere
       ? connectWalletApp(walletId, { fresh: false })

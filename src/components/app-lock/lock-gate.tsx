@@ -16,13 +16,13 @@ import { authSnapshot, useAuth } from '@/state/chats';
 import { LockScreen } from './lock-screen';
 
 /**
- * Goes around everything that the app draws. While the app is locked, nothing of it is mounted:
+ * Goes around all pages, calls and notices. While the app is locked, none of them is mounted:
  *
  *     start with a lock  ──────────────────────────┐
  *     back after longer than the user's delay  ────┴──> locked ── PIN, face or finger ──> open
  *
- * The navigator is outside the gate. Links, notifications and the Back button still change the page
- * while the app is locked, but the page is only drawn after the user has unlocked.
+ * The navigator is outside the gate. Links and notifications still change the page while the app is
+ * locked, but the page is only drawn after the user has unlocked.
  */
 export function LockGate({ children }: { children: ReactNode }) {
   const isLocked = useAppLocked();

@@ -10,7 +10,8 @@ import { DESIGN_W } from '@/theme/layout-constants';
 import { C } from '@/theme/tokens';
 
 /**
- * The colours of the digits: "lock" for the lock screen, "sheet" for the sheets in the settings.
+ * The look of the dots and keys: "lock" for the lock screen, "sheet" for the sheets in the
+ * settings.
  */
 type PinTone = 'lock' | 'sheet';
 
@@ -95,7 +96,7 @@ interface KeypadProps {
   disabled?: boolean;
 }
 
-/** The keys for typing a PIN. The digits on a hardware keyboard work, too. */
+/** The keys for typing a PIN. In browsers, the digits on the keyboard work, too. */
 export function PinKeypad({ tone, onDigit, onBackspace, disabled = false }: KeypadProps) {
   const scale = usePinScale();
   const look = LOOKS[tone];

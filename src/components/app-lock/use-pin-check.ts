@@ -7,7 +7,10 @@ import { usePinEntry } from './use-pin-entry';
 export const REFUSAL_TEXTS = {
   wrong: '密码错误',
   cooldown: '尝试次数过多，请稍后再试',
-  /** Shown if the PIN couldn't be checked, for example because the storage is full. */
+  /**
+   * Shown if the check failed, for example because there was no space to store the number of wrong
+   * PINs.
+   */
   failed: '请重试',
 };
 

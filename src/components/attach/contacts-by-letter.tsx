@@ -15,7 +15,7 @@ const ROW_H = 32 + FORWARD_AVATAR;
 
 interface Props {
   sections: readonly InitialSection<Contact>[];
-  /** Has to draw a `ForwardRow`, as the list relies on its height. */
+  /** Has to draw a `ForwardRow` without a `divider`, as the list relies on its height. */
   renderRow: (contact: Contact) => ReactElement;
   /**
    * The height of each section's header. With fixed heights the list can jump to a letter without

@@ -3,8 +3,8 @@ import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area
 import { useCallBand } from './hooks/use-call-band';
 
 /**
- * Keeps a page clear of the band at the top of the screen, which shows a call that hasn't been
- * answered yet.
+ * Keeps a page clear of the band at the top of the screen, which leads back to a call that isn't
+ * connected yet, or to an invitation to a meeting.
  */
 export function BelowCallBand({ children }: { children: ReactNode }) {
   const insets = useSafeAreaInsets();

@@ -25,7 +25,10 @@ interface Props {
   uri?: string | null;
 }
 
-/** Fills the page of a voice call with the other person's picture, blurred and darkened. */
+/**
+ * Fills the call's page with the other person's picture, blurred and darkened, while no video fills
+ * it.
+ */
 export function CallAvatarBackdrop({ did, avatarRef, uri }: Props) {
   const width = usePageWidth();
   const cached = useCachedAvatarUri(uri ? null : avatarRef, 'user', did);

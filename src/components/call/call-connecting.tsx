@@ -6,8 +6,8 @@ import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { S } from '@/theme/tokens';
 
 /**
- * Covers the app after the user has answered a call outside of it, until the call itself can be
- * shown.
+ * Covers the app after a call has started it, or was answered outside of it, until the call itself
+ * can be shown.
  */
 export function CallConnecting() {
   const { top } = useSafeAreaInsets();

@@ -1,7 +1,6 @@
 import type { CallType } from '@/theme/call-design';
 import { FontFamily } from '@/theme/tokens';
 
-/** The text style of an entry of `CallType`. */
 export const callFont = ({ size, lh, weight }: (typeof CallType)[keyof typeof CallType]) => ({
   fontFamily: FontFamily[weight],
   fontSize: size,

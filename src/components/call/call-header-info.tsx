@@ -11,7 +11,7 @@ interface Props {
   name: string;
   avatarRef: string | null | undefined;
   avatarUri?: string | null;
-  /** What the call is doing, as a Chinese text that gets translated, or how long it has lasted. */
+  /** What the call is doing, as a Chinese text that gets translated. */
   status?: string;
   /** Whether the call is connected. */
   active?: boolean;

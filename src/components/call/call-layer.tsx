@@ -17,7 +17,10 @@ import type { FloatingBounds } from './snap-to-edge';
 /** Where the small window of a call first appears, as a share of the screen's height. */
 const FIRST_TOP = 390 / 874;
 
-/** What a call shows on top of all other screens, so that the user can get back to it. */
+/**
+ * What calls and meetings show on top of all other screens: a way back to them or, while a call is
+ * connecting, a page that covers the app.
+ */
 export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
   isConnecting ? (
     <View style={StyleSheet.absoluteFill}>

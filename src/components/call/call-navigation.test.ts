@@ -23,8 +23,8 @@ test('an invite opens once, and not over another call', () => {
   // During another call the invitation doesn't open. It counts as handled, so it doesn't open after
   // that call either.
   expect(step({ view: viewOf('other', 'live') })).toEqual({ open: false, prev: invite });
-  // An invite to a meeting doesn't open over another call's screen. It opens when the user leaves
-  // that screen.
+  // If the other call is over but its screen is still open, the invitation opens when the user
+  // leaves that screen.
   expect(step({ pathname: '/call/x' })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true })).toEqual({ open: false, prev: null });
   expect(step({ systemOwnsIncoming: true, invite: { ...invite, autoJoin: true } }).open).toBe(true);
@@ -48,6 +48,7 @@ test('whoever starts the app by a call waits for it for twelve seconds at most',
   expect(observeConnectingWindow(waiting, seen, 13_000).elapsedMs).toBe(12_100);
   const answered = observeConnectingWindow(waiting, { ...pushed, onCallRoute: true }, 4000);
   expect(observeConnectingWindow(answered, pushed, 5000).coldStart).toBe(false);
-  // A push message that comes this late can't have started the app.
+  // Twelve seconds after the app's start, a call that a push message announces can't have started
+  // it.
   expect(observeConnectingWindow(start, pushed, 13_000).coldStart).toBe(false);
 });

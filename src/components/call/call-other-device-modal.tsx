@@ -11,7 +11,7 @@ interface Props {
   onDismiss: () => void;
 }
 
-/** Tells the user that the call was answered on another of their devices. */
+/** Tells the user that another of their devices is in a call. */
 export const CallOtherDeviceModal = ({ visible, onDismiss }: Props) => (
   <Modal
     aria-label={useT()(CallText.otherDeviceTitle)}

@@ -7,7 +7,7 @@ import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { R, S } from '@/theme/tokens';
 import { callFont } from './call-font';
 
-/** Shown while the connection is lost. */
+/** Says whose connection is lost or weak. */
 export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: string }) => (
   <Centred>
     <View style={[styles.pill, styles.reconnect]}>
@@ -19,7 +19,7 @@ export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: str
   </Centred>
 );
 
-/** A short hint, for example that the user's microphone is off. */
+/** A short hint that a microphone is off. */
 export const CallHintPill = ({ text }: { text: string }) => (
   <Centred>
     <View style={[styles.pill, styles.hint]}>

@@ -12,7 +12,6 @@ const ROOM_ABOVE = 80;
 const ROOM_BELOW = 24;
 
 interface Props {
-  /** The video to show. Without it the window is empty. */
   children?: ReactNode;
   onPress?: () => void;
   /**

@@ -22,13 +22,14 @@ import { callFont } from './call-font';
 
 /**
  * Which buttons the screen shows: "outcome" after a call that wasn't answered or failed, "choice"
- * while a call rings, "none" if the phone's own call screen has the buttons.
+ * while a call rings, "none" while a failed call is still being ended, or if the phone's own call
+ * screen has the buttons.
  */
 export type CallControlsMode = 'outcome' | 'choice' | 'call' | 'none';
 
 /**
- * How long new buttons ignore presses. The button that hangs up appears where the one that answers
- * was, so a second, impatient press would end the call.
+ * How long new buttons ignore presses. On narrow phones, the button that hangs up partly covers the
+ * place of the one that answers, so a second, impatient press would end the call.
  */
 const SETTLE_MS = 500;
 
@@ -59,9 +60,10 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
 }
 
 /**
- * True for a moment after the buttons have changed. They can't be pressed meanwhile, because the
- * finger may have aimed at the former ones. The screen's first buttons work at once, unless the
- * call rings: the screen has then opened by itself, perhaps under a finger that was typing.
+ * True for a moment after the buttons have changed. Those that start, answer or end a call can't be
+ * pressed meanwhile, because the finger may have aimed at the former ones. The screen's first
+ * buttons work at once, unless the call rings: the screen has then opened by itself, perhaps under
+ * a finger that was typing.
  */
 function useIsNew(mode: CallControlsMode): boolean {
   const [settled, setSettled] = useState<CallControlsMode>(mode === 'choice' ? 'none' : mode);

@@ -142,7 +142,7 @@ function usePictures(connected: boolean) {
 
 const Backdrop = ({ did }: { did: Did }) => <CallAvatarBackdrop {...usePersonAvatar(did)} />;
 
-/** The bars above and below a video that fills the screen. */
+/** The bars above and below the large video, behind the texts and buttons. */
 function Bars() {
   const height = useVideoBar();
   return (
@@ -198,7 +198,7 @@ function Minimize() {
 }
 
 /**
- * Tells the user that another of their devices has answered, or that a call couldn't be started.
+ * Tells the user that another of their devices is in a call, or that a call couldn't be started.
  */
 function Notices() {
   const isOtherDeviceBusy = useOtherDeviceBusy();

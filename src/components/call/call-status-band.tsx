@@ -35,8 +35,8 @@ interface Props {
 }
 
 /**
- * An animated band at the top of the screen, which leads back to a call that hasn't been answered
- * yet.
+ * An animated band at the top of the screen, which leads back to a call that isn't connected yet,
+ * or to an invitation to a meeting.
  */
 export function CallStatusBand({ width, height, onPress }: Props) {
   const t = useT();

@@ -19,7 +19,7 @@ const TEXT_COLOR = '#483F61';
 const FIRST_GAP = 15;
 
 interface WindowProps {
-  /** How long the call has been connected, as a text. */
+  /** How long the call or meeting has lasted, as a text. */
   duration: string;
   bounds: FloatingBounds;
   onPress: () => void;

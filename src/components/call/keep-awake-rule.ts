@@ -3,8 +3,8 @@ import type { CallState } from '@/services/call/manager/call-manager-types';
 import type { ConferenceState } from '@/services/conference/conference-store';
 
 /**
- * The screen stays on while a call is connected or being connected. While a call only rings, the
- * screen may turn off.
+ * The screen stays on during a call or meeting, and while one is being connected. While an incoming
+ * call only rings, the screen may turn off.
  */
 export const shouldKeepCallScreenAwake = (
   { phase, accepting }: Pick<CallState, 'phase' | 'accepting'>,
@@ -16,7 +16,7 @@ export const shouldKeepCallScreenAwake = (
 
 /**
  * Whether the user probably holds the phone to their ear. They don't while their camera is on, or
- * while a call still rings.
+ * before they have answered an incoming call.
  */
 export const isHeldToEar = (
   { phase }: Pick<CallState, 'phase'>,

@@ -13,7 +13,7 @@ interface Props {
   onAdd?: () => void;
 }
 
-/** The list of members without video, with a button for inviting others at its end. */
+/** A list of members, with a button for inviting others at its end. */
 export const MemberCard = ({ children, addLabel, onAdd }: Props) => (
   <View style={styles.card}>
     {children}

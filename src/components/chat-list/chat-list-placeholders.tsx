@@ -3,7 +3,7 @@ import { StateIllustration } from '@/components/ui/state-illustration';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, R, S, Skeleton } from '@/theme/tokens';
 
-/** Shown until the conversations have been loaded. */
+/** Shown instead of an empty list until the conversations have been loaded and synced. */
 export function ChatListSkeleton() {
   return (
     <View aria-hidden>

@@ -55,7 +55,6 @@ export function ConversationActionMenu({ state, handlers, onClose }: Props) {
             key={label}
             role="menuitem"
             onPress={() => {
-              // The menu closes first, because deleting opens a dialog.
               onClose();
               onPress();
             }}

@@ -32,7 +32,10 @@ import { ConversationRow } from './conversation-row';
 import type { ConvRowControl } from './row-control';
 import { RowShell } from './row-shell';
 
-/** The row of a group. For a private group it shows only the number of members, no message. */
+/**
+ * The row of a group. For a private group it shows the number of members instead of the last
+ * message.
+ */
 export function GroupRow({ c, ctl }: { c: Conversation; ctl: ConvRowControl }) {
   // The React Compiler must not cache names, times and mutes: they depend on stores and on the
   // clock, which it takes for constant.

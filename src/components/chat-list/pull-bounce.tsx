@@ -24,8 +24,8 @@ export const HAS_CONVERSATION_PULL_BOUNCE = Platform.OS === 'android';
 const FARTHEST = 120;
 
 /**
- * How far the finger has to move vertically to start a pull. If it moves this far sideways, there
- * is no pull.
+ * How far the finger has to move vertically to start a pull. If it first moves this far sideways,
+ * there is no pull.
  */
 const START = 8;
 
@@ -49,7 +49,7 @@ function createBounce(setPullDragging: (isDragging: boolean) => void) {
   const now = {
     scrollTop: 0,
     isSwipingRow: false,
-    /** The finger's place when the list reached its top. */
+    /** How far the finger had moved when the list reached its top. */
     from: null as number | null,
   };
   const nativeScroll = Gesture.Native();

@@ -64,8 +64,9 @@ export function useConvRowControl(onSwipeActiveChange: (active: boolean) => void
 const sessionOf = ({ id }: Conversation): string => conversationSessionId(id) ?? '';
 
 /**
- * Changes the stored preferences of a conversation. They are stored by session id, so a
- * conversation without one is left alone: all such conversations would share one entry.
+ * Changes the stored preferences of a conversation. They are stored by the id under which all
+ * devices of the identity know it. A conversation without one is left alone, because all such
+ * conversations would share one entry.
  */
 function withSession(conversation: Conversation, change: (session: string) => void): void {
   const session = sessionOf(conversation);

@@ -43,7 +43,7 @@ interface Props {
   value: string;
   onChangeText: (text: string) => void;
   inputRef: RefObject<TextInput | null>;
-  /** `value` as text components with colours, which the field shows instead. */
+  /** `value` as text components with colours. On phones the field shows these instead. */
   rich?: ReactNode;
   selection?: TextInputProps['selection'];
   /**
@@ -264,8 +264,8 @@ function MessageField({
 const UNMEASURED: ScrolledText = { contentHeight: 0, viewportHeight: 0, scrollY: 0 };
 
 /**
- * The measured size of the text. It is reset when the field is emptied or the user begins to type,
- * because measurements that arrive later still belong to the old text.
+ * The measured size of the text. When the field is emptied or the user begins to type, it is reset,
+ * and measurements that are still under way for the old text are ignored.
  */
 function useScrolledText(isEmpty: boolean) {
   const [record, setRecord] = useState({ isEmpty, revision: 0, text: UNMEASURED });
@@ -298,7 +298,7 @@ const styles = StyleSheet.create({
     borderRadius: 23,
     boxShadow: BUBBLE_SHADOW_THEIRS,
     flex: 1,
-    // Makes the field as high as the buttons beside it, which are 2 pixels higher.
+    // Centres the field beside the buttons, which are 2 pixels higher.
     marginVertical: 1,
     minHeight: 46,
     minWidth: 0,

@@ -1,9 +1,6 @@
 import { createContext, useContext } from 'react';
 
-/**
- * The prefix of native ids for views around the text field that must stay visible while the
- * keyboard is dragged down.
- */
+/** The prefix of the native ids of the buttons and other views around the text field. */
 export const CHAT_KEYBOARD_PROTECTED = 'chat-keyboard-protected';
 
 /** The native id of the text field whose keyboard can be dragged down. */

@@ -17,7 +17,7 @@ import { VoiceRecorder } from './voice-recorder';
 interface Props {
   composer: ReturnType<typeof useConversationComposer>;
   authorOf: (message: ChatMessage) => string;
-  /** Additional properties of the text field, which groups use for mentions. */
+  /** Additional properties of the text field, which groups use, for example for mentions. */
   field?: Partial<ComponentProps<typeof ChatInputBar>>;
   /** Shown directly above the text field. */
   notice?: ReactNode;
@@ -39,7 +39,7 @@ export function ConversationComposer({ composer, authorOf, ...props }: Props) {
 
   const isBlocked = useVoiceMessageBlocked();
   const goOnTyping = useEffectEvent(() => {
-    // Returns the focus to the text field after a recording, unless a call has ended the recording.
+    // On a computer the user can go on typing after a recording, unless a call has begun meanwhile.
     if (!isBlocked) composer.awaitTyping();
   });
   useEffect(() => {

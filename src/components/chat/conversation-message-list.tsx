@@ -190,8 +190,8 @@ function useFollowOwnMessages(newest: ChatMessage | undefined, toEnd: () => void
 }
 
 /**
- * Scrolls to the end when the user comes back from viewing a picture, if the list was at its end
- * before. Messages may have arrived meanwhile.
+ * Scrolls to the end when the user comes back from viewing a picture or video, if the list was at
+ * its end before. Messages may have arrived meanwhile.
  */
 function useReturnToEnd(isAway: boolean, offset: RefObject<number>, toEnd: () => void): void {
   const comeBack = useEffectEvent(toEnd);

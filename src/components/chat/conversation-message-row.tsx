@@ -71,7 +71,7 @@ export const ConversationMessageRow = memo(function ConversationMessageRow(props
   );
 });
 
-/** Highlights the message to which a search has led. */
+/** Highlights the message to which the list was scrolled, for example from a search or a quote. */
 export const LocateBand = () => <View style={styles.band} />;
 
 interface CallRowProps extends Pick<ChatMessage, 'fromMe' | 'ts'> {

@@ -34,7 +34,7 @@ interface Props extends Pick<Composer, 'field' | 'notice' | 'picker'> {
   headerHeight: number;
   /** Shown below the header. */
   banner?: ReactNode;
-  /** Replaces the composer, and says why the user can't write here. */
+  /** Replaces the composer while the user can't write here. */
   barrier?: ReactNode;
   onCall?: ComponentProps<typeof ConversationMessageList>['callBack'];
 }
@@ -47,8 +47,8 @@ export function ConversationView({ page, header, banner, barrier, onCall, ...pro
   const { top, bottom } = useSafeAreaInsets();
   const [composerHeight, setComposerHeight] = useState(BAR_H);
   /**
-   * Ignores the height 0, which the composer has while another page covers this one. Otherwise the
-   * messages would jump when the user comes back.
+   * Ignores the height 0, which the composer has in a browser while another page covers this one.
+   * Otherwise the messages would jump when the user comes back.
    */
   const noteComposerHeight = (height: number) => height > 0 && setComposerHeight(height);
   // The composer's panel is closed while something else takes the composer's place.
@@ -178,7 +178,7 @@ function Attachments({ page, visible }: Pick<Props, 'page'> & { visible: boolean
 
 /**
  * How much of the list's lower end is covered. The safe area is already part of the composer's
- * height.
+ * height, or of the emoji pad's while that is open.
  */
 function useCoveredBottom(composerHeight: number, isEmojiOpen: boolean): number {
   const { bottom } = useSafeAreaInsets();

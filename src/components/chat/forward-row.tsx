@@ -21,7 +21,7 @@ interface Props {
   checked: boolean;
   onPress: () => void;
   last?: boolean;
-  /** Whether to draw a line below the row. */
+  /** Whether to draw a line below the row. The `last` row never has one. */
   divider?: boolean;
 }
 

@@ -31,7 +31,10 @@ interface Space {
   /** How much of the window the system's bars cover at the top and at the bottom. */
   top: number;
   bottom: number;
-  /** The heights of the reactions and of the actions. 0 until they are measured. */
+  /**
+   * The heights of the reactions and of the actions. 0 until they are measured, or if there are
+   * none.
+   */
   barH: number;
   cardH: number;
   mine: boolean;

@@ -49,7 +49,10 @@ interface BodyProps {
   /** Whether the pressed message is the user's own. */
   mine: boolean;
   anchor: MenuAnchor | null;
-  /** A copy of the message, shown between reactions and actions. */
+  /**
+   * A copy of the message. Shown between the reactions and the actions, if there are reactions and
+   * enough room.
+   */
   preview: ReactNode;
   actions: readonly MsgMenuAction[];
   /** Says when the message was edited. Shown above the actions. */
@@ -153,8 +156,8 @@ interface ReactProps {
 }
 
 /**
- * Moves the focus into the menu. In a browser, a user who opened it with the keyboard would
- * otherwise have to tab through all messages to reach it.
+ * In a browser, moves the focus to the first reaction, so that a user who opened the menu with the
+ * keyboard can go on from there.
  */
 const takeFocus = (button: View | null): void => {
   if (Platform.OS === 'web') button?.focus();

@@ -29,9 +29,15 @@ const PILL_H = 46;
 const WAVE_H = 24;
 
 interface Props {
-  /** Recording starts as soon as this is true. */
+  /**
+   * Recording starts as soon as this is true, unless the app lock has interrupted an earlier
+   * recording. That one is shown then.
+   */
   visible: boolean;
-  /** Whether a call uses the microphone. The recording is then paused and can't be sent. */
+  /**
+   * Whether a call or meeting uses the microphone. This ends the recording. What was recorded can
+   * be sent afterwards.
+   */
   blocked?: boolean;
   /** Called if the user tries to send while `blocked`. */
   onBlocked: () => void;

@@ -1,5 +1,5 @@
-// The sizes of the bar of index letters. If there is too little room, the bar scales all of them
-// except the height of a letter.
+// The sizes of the bar of index letters in the design. The bar scales all of them to the width of
+// the page, except the height of a letter.
 
 export const TRACK_W = 30;
 export const LETTER_W = 20;

@@ -72,8 +72,8 @@ export function AvatarLightbox({ did, uri, name, sub, origin, onClose }: Props) 
       </Animated.View>
       <Animated.View {...panHandlers} style={[styles.picture, picture]}>
         {/*
-         * The corners have a view of their own, because the native driver, which moves the outer
-         * view, can't animate a radius.
+         * The corners have a view of their own, because a view that the native driver moves can't
+         * also be animated without it.
          */}
         <Animated.View style={[styles.clip, { borderRadius: between(corner, start.radius, 0) }]}>
           <AvatarFill did={did} uri={uri} />

@@ -16,8 +16,8 @@ interface Props {
   conversationId: string;
   onMessage: () => void;
   /**
-   * Called with the pressed tile, beside which a menu can be opened. Missing for groups, because
-   * they have no calls between two people.
+   * Called with the pressed tile, beside which a menu can be opened. Missing for private groups,
+   * because they have no conferences.
    */
   onCall?: ((tile: View | null) => void) | undefined;
   onSearch: () => void;

@@ -43,7 +43,7 @@ export function IdentityHitRow({ did, username, avatarRef, query, isLast, onPres
 const styles = StyleSheet.create({
   texts: { flex: 1, gap: S.xxs, minWidth: 0 },
   title: { ...T.itemTitle, color: C.ink },
-  /** The font is small enough for a whole DID to fit on the narrowest phone. */
+  /** Smaller than a name, so that a whole DID fits on most phones. */
   longTitle: { ...T.hintMedium, color: C.ink },
   did: { ...T.tinyMono, color: C.textSecondary, fontFamily: FontFamily.monoRegular },
 });

@@ -11,7 +11,7 @@ interface Props extends Pick<PressableProps, 'aria-busy' | 'disabled' | 'onPress
   divider?: boolean;
 }
 
-/** A person in the results of a search. */
+/** A person in the results of a search or in a list. */
 export const PersonRow = ({ avatar, children, divider = false, ...props }: Props) => (
   <Pressable
     role="button"

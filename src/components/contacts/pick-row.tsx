@@ -13,7 +13,9 @@ export const TEXT_INSET = 104;
 interface Props {
   did: Did;
   name: string;
-  /** The line below the name: a DID, or a text that is already in the app's language. */
+  /**
+   * The line below the name. It isn't translated, so it has to be in the app's language already.
+   */
   sub?: string | null;
   subColor?: string;
   avatarRef?: string;

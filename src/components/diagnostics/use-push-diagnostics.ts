@@ -11,7 +11,10 @@ const COPIED_MS = 1500;
 
 const warn = logFailure('[push/diag]');
 
-/** Runs the checks for notifications. The report shows the result of the step that ended last. */
+/**
+ * Collects a report about notifications, and has the steps with which the user can test and repair
+ * them.
+ */
 export function usePushDiagnostics() {
   const [text, setText] = useState('正在采集…');
   const [exportStatus, setExportStatus] = useState('');

@@ -14,13 +14,16 @@ interface Props {
 }
 
 interface LoadedFile {
-  /** The address of the downloaded file. It stays the same while the file is downloaded again. */
+  /** The address of the loaded file. It is kept while a retry loads the file again. */
   uri?: string;
   error?: unknown;
   isLoading: boolean;
 }
 
-/** Downloads the opened file, shows it, and lets the user share it with other apps. */
+/**
+ * Shows the opened file, which is downloaded if necessary, and lets the user share it with other
+ * apps.
+ */
 export function ActiveFilePreview({ request, onClose }: Props) {
   const { sourceKey, source, name, mime, size, localUri } = request;
   const t = useT();

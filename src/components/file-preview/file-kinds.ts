@@ -75,7 +75,9 @@ export function filePreviewFailureReason(error: unknown): FilePreviewFailureReas
   return DOWNLOAD_CODES.has(filePreviewErrorCode(error) ?? '') ? 'download' : 'preview';
 }
 
-/** The code of an error. Plain strings are accepted, too, because viewers report only a code. */
+/**
+ * The code of an error. Strings are returned as they are, because viewers report no error objects.
+ */
 export function filePreviewErrorCode(error: unknown): string | undefined {
   if (typeof error === 'string') return error;
   const { code } = Object(error) as { code?: unknown };

@@ -21,7 +21,7 @@ export function splitFileNameDisplay(name: string): FileNameDisplay {
   const last = name.lastIndexOf('.');
   if (last <= 0 || last === name.length - 1) return { stem: name, qualifier: '', extension: '' };
   const before = name.lastIndexOf('.', last - 1);
-  // A part with a space, as in "Inc. report.pdf", isn't an extension. Extensions are never cut, so
+  // A part with a space, as in "Inc. report.pdf", isn't an extension. Extensions are cut last, so
   // it would push out the beginning of the name.
   const end = before > 0 && /^\.\S+$/.test(name.slice(before, last)) ? before : last;
   return {

@@ -17,7 +17,7 @@ interface Props extends Omit<PasswordViewportProps, 'children'> {
 }
 
 /**
- * Asks for a file's password, above its preview. The keyboard is open whenever the user can type.
+ * Asks for a file's password, above its preview. The keyboard opens as soon as the user can type.
  */
 export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...viewport }: Props) {
   const { id, busy } = prompt;
@@ -43,7 +43,8 @@ export function FilePasswordDialog({ prompt, onSubmit, onEdit, onCancel, ...view
     [focus],
   );
 
-  // Focuses the text field. Depends on `id`, because each new prompt has a field of its own.
+  // Opens the keyboard for typing, and closes it while the password is tried. Depends on `id`,
+  // because each new prompt has a text field of its own.
   useEffect(() => {
     if (closing) {
       isKeyboardLeaving.current = false;

@@ -53,7 +53,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** Shows received files above all pages, one at a time. */
+/** Shows files from messages above all pages, one at a time. */
 export function FilePreviewProvider({ scopeKey, isCovered = false, children }: Props) {
   const generation = useSyncExternalStore(subscribeCurrentIdentity, currentIdentityGeneration);
   const [request, setRequest] = useState<OpenRequest>();

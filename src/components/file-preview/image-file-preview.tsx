@@ -43,7 +43,10 @@ export function ImageFilePreview({ uri, onError }: Props) {
   );
 }
 
-/** Throws if the picture has so many pixels that drawing it would crash the app. */
+/**
+ * Throws if the file has too many pixels or is a vector graphic, because drawing it could crash or
+ * block the app.
+ */
 async function checkPixels(uri: string): Promise<void> {
   if (!isHarmlessPicture(await fileSystem.readAsync(uri))) throw new Error('Too many pixels');
 }

@@ -35,8 +35,8 @@ export function LocalVideoPreview({ uri, name = '', place, onError }: Props) {
     let folder: string | undefined;
     const load = async () => {
       if (!PLAYS_BY_NAME) return player.load(uri);
-      // An iPhone's player needs a name with an extension, which received files don't have. So the
-      // file is copied to such a name, which takes no extra space on iPhones.
+      // An iPhone's player needs a name with a video's extension, which received files don't have.
+      // So the file is copied to such a name, which takes no extra space on iPhones.
       folder = folders.make();
       const named = `${folder}video${/\.(mov|m4v)$/i.exec(name)?.[0] ?? '.mp4'}`;
       await fileSystem.copy(uri, named);

@@ -16,7 +16,7 @@ export const OFFICE_BRIDGE_CHUNK_BYTES = 256 * 1024;
 
 export const OFFICE_UNSUPPORTED_ENCRYPTION = 'ERR_OFFICE_UNSUPPORTED_ENCRYPTION';
 
-/** Error codes that the Office engine may report. Any other becomes "ERR_OFFICE_PREVIEW". */
+/** Error codes of the Office preview, both from the app and from the Office engine. */
 const KNOWN_CODES = new Set([
   'ERR_OFFICE_FORMAT',
   'ERR_OFFICE_SIZE',

@@ -131,8 +131,8 @@ export function createOfficePreviewJob(
   const isRunning = () => state === 'started' && session.isActive() && task?.isActive() === true;
 
   /**
-   * Runs a step with a time limit, which only counts while the app is in front. After the limit the
-   * step continues, but its result is ignored.
+   * Runs a step, and throws if it takes longer than `ms`. Only the time during which the app is in
+   * front counts. The step itself continues after that, but its result is ignored.
    */
   async function within<T>(ms: number, work: () => Promise<T>): Promise<T> {
     const end = createDeferred<never>();

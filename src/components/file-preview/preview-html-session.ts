@@ -4,7 +4,10 @@ import { createPreviewFolders } from './preview-folders';
 
 export type PreviewHtmlSession = ReturnType<typeof createPreviewHtmlSession>;
 
-/** Creates the page's HTML. It must throw once `isActive` returns false. */
+/**
+ * Creates the page's HTML. Can throw once `isActive` returns false, because nobody needs the page
+ * any more.
+ */
 export type CreateHtml = (isActive: () => boolean) => Promise<string>;
 
 const pageFolders = createPreviewFolders('document-preview-v1');

@@ -48,7 +48,7 @@ export interface PasswordPrompt {
   name: string;
   /** Whether the typed password is being checked. */
   busy: boolean;
-  /** Whether the last password was wrong. */
+  /** Whether the last password was wrong and the user hasn't typed since. */
   error: boolean;
 }
 
@@ -67,7 +67,9 @@ export type PreviewFailure = 'storage' | 'download' | 'preview' | 'unsupported-e
 interface PreviewResource {
   /** Stops at once what is still going on, such as playing a video or drawing a document. */
   cancel?(): unknown;
-  /** Frees the page, player or folder. Called once nothing uses it any more. */
+  /**
+   * Frees the resource, for example by deleting its files. Called once nothing uses it any more.
+   */
   dispose(): unknown;
 }
 
@@ -139,7 +141,7 @@ export function createFilePreviewSession(
 
     return {
       id: task.id,
-      /** Aborts when another task starts or the preview closes. */
+      /** Aborts when this task is cancelled, another one starts or the preview closes. */
       signal: task.controller.signal,
       isActive: isTaskActive,
 
@@ -170,8 +172,8 @@ export function createFilePreviewSession(
       },
 
       /**
-       * Runs `operation`, but never synchronously. Throws "ERR_CANCELLED" if another task starts or
-       * the preview closes before it is done.
+       * Runs `operation`, but never synchronously. Throws "ERR_CANCELLED" if `signal` aborts before
+       * it is done.
        */
       async run<T>(operation: () => T | Promise<T>): Promise<T> {
         if (!isTaskActive()) throw cancelled();
@@ -273,9 +275,7 @@ export function createFilePreviewSession(
     getPassword: (domain: PasswordDomain) =>
       isActive() ? passwords.get(keyOf(domain)) : undefined,
 
-    /**
-     * Tries a typed password. Returns false if the prompt has been closed or replaced meanwhile.
-     */
+    /** Tries a typed password. Returns false if the prompt doesn't wait for one any more. */
     submitPassword(promptId: number, password: string): boolean {
       const { passwordPrompt: prompt } = snapshot.get();
       if (!isActive() || !password || prompt?.id !== promptId || prompt.busy) return false;
@@ -302,7 +302,7 @@ export function createFilePreviewSession(
 
     /**
      * Starts to close the preview. A password prompt stays visible while the sheet slides out.
-     * Returns false if the preview is already closed.
+     * Returns false if the preview is already closing or closed.
      */
     beginClosing(): boolean {
       if (!isActive()) return false;

@@ -4,15 +4,14 @@ import type { SearchResult } from './pages/document-attempt';
 /** Props that the preview sheet passes to every document viewer. */
 export interface ViewerProps {
   uri: string;
-  /** File name in the password prompt. */
   name: string;
   /** Reports the error's code. A message about the failure then replaces the viewer. */
   onError(code: string): void;
 }
 
 /**
- * The reading position. It is kept by a component that stays mounted when a call removes the
- * viewer.
+ * The reading position. It outlives the viewer, which is removed while the screen of a call covers
+ * the preview.
  */
 export type DocumentPlace = RefObject<unknown>;
 

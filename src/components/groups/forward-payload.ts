@@ -7,8 +7,8 @@ import type { ForwardItem } from '@/state/forward-buffer';
  */
 export interface ForwardParams {
   /**
-   * Id of the group whose invitation is sent. A private group's invitation is itself in
-   * `state/forward-buffer`, because it contains a secret.
+   * Id of the group whose invitation is sent. It is also given for a private group, whose
+   * invitation is in `state/forward-buffer` because it contains a secret.
    */
   gid?: string;
   ver?: string;

@@ -27,7 +27,7 @@ interface Props {
   members: string;
 }
 
-/** Rows that open the pages with a group's details and settings. */
+/** The rows for a group's members, invitation, media, note and announcement. */
 export function GroupInfoCard({ conversation: { id, kind }, group, members }: Props) {
   const { groupId, isMember, isOwner } = group;
   const rows = groupInfoRows(kind, group);

@@ -53,7 +53,7 @@ function Invitation({ preview }: { preview: GroupInvitePreview }) {
     }
   }
 
-  /** Closes the preview if the invitation can't be used any more. */
+  /** Closes the preview, because the invitation can't be used any more. */
   function giveUp(error: unknown): void {
     const { cardId } = preview;
     if (cardId && isInviteRevokedError(error)) {

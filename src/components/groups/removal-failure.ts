@@ -1,8 +1,8 @@
 import { hasCode } from '@/lib/errors';
 
 /**
- * A member was removed, but the group has no new key yet. Until it has one, no messages are sent to
- * the group.
+ * A member was removed, but the group has no new key yet. Until it has one, this device sends no
+ * messages to the group.
  */
 export const NO_NEW_KEY = 'ERR_GROUP_KEY_OWED';
 

@@ -2,7 +2,9 @@ import { t } from '@/i18n/i18n';
 import { showAlert } from '@/platform/alert';
 import { isGroupFull, isInviteInvalidError } from '@/services/groups/invites/invite-errors';
 
-/** Tells the user whether to try again or to ask for a new invitation. */
+/**
+ * Tells the user that the group is full, or whether to try again or to ask for a new invitation.
+ */
 export const showJoinFailure = (error: unknown): void =>
   showAlert(t('无法加入'), t(reasonOf(error)), [{ label: t('确定') }]);
 

@@ -11,13 +11,12 @@ interface Props {
   localUri?: string;
   /** Whether the picture may load yet. Those beside the one on the screen have to wait for it. */
   loads: boolean;
-  /** Whether the full picture loads by itself. If not, only its small preview does. */
+  /** Whether the full picture is downloaded without a press. If not, only its small preview is. */
   autoDownload: boolean;
   onLoaded: () => void;
   view: RenderPageArgs;
 }
 
-/** Loads and shows one picture of the gallery. */
 export function GalleryPicture(props: Props) {
   const { item, knownUri, localUri, loads, autoDownload, view } = props;
   const ref = loads ? item.ref : undefined;

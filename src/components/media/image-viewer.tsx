@@ -62,7 +62,8 @@ interface ViewerProps {
   onClose: () => void;
   onPageChange?: (index: number) => void;
   /**
-   * Draws pages that aren't pictures. If it returns null, the viewer draws the page as a picture.
+   * Draws a page. Without this function, or if it returns null, the viewer draws the page's
+   * picture.
    */
   renderPage?: (args: RenderPageArgs) => ReactElement | null;
 }
@@ -103,8 +104,8 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
   function settle({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
     const position = nativeEvent.contentOffset.x / width;
     const index = Math.min(pages.length - 1, Math.max(0, Math.round(position)));
-    // Browsers report every scroll position, not only the final one, so positions between two pages
-    // are ignored.
+    // Browsers don't report when scrolling ends, so `onScroll` calls this, too. Positions between
+    // two pages are ignored.
     if (locked || Math.abs(position - index) > 0.01 || index === current) return;
     setCurrent(index);
     onPageChange?.(index);

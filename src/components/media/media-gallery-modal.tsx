@@ -23,8 +23,8 @@ interface Props {
   /** For each item that this device has sent: the address of its own copy of the file. */
   localUris?: readonly (string | undefined)[];
   /**
-   * The address of each picture's file, or null if it isn't on this device. If this list is given,
-   * the gallery downloads no pictures.
+   * The address of each picture's file, or null if it isn't on this device. Given if the album
+   * downloads its pictures together. The gallery then downloads none.
    */
   cachedUris?: readonly (string | null)[];
   autoDownloadImages?: boolean;

@@ -97,7 +97,7 @@ const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
 const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
 
 const styles = StyleSheet.create({
-  // On a picture that isn't high enough, the text stands beside the round button and not below it.
+  // Wraps the text, so that it stands beside the round button if the picture is too low for both.
   layer: {
     ...StyleSheet.absoluteFill,
     alignContent: 'center',

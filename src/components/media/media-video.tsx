@@ -26,8 +26,8 @@ interface Props {
   localUri?: string;
   onLongPress?: () => void;
   /**
-   * Whether the message is still being sent. The buttons for playing and downloading are then
-   * hidden.
+   * True until the message is sent, also after a failure. The icons for playing and downloading are
+   * then hidden.
    */
   transferring?: boolean;
   /** Fills the parent instead of taking the video's own size. */
@@ -47,7 +47,7 @@ interface Props {
   onPagingLockChange?: (locked: boolean) => void;
 }
 
-/** One video. A tap downloads it, and the next one plays it over the whole screen. */
+/** One video. If it isn't on this device, a tap downloads it, and only the next one plays it. */
 export const MediaVideo = (props: Props) =>
   props.onOpen ? <VideoContent {...props} /> : <PlayableVideo {...props} />;
 
@@ -69,8 +69,8 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
   const { uri, checking, loading, failed, shown, interrupt } = video;
   useKeptRow(shown && !asPage);
 
-  // Stops the video during a call. Otherwise it would be heard together with the other person once
-  // the call's window is made small.
+  // Keeps the video from playing on by itself once the call's window is made small. It would be
+  // heard together with the other person.
   const isInterrupted = use(CoveredPages) || props.interrupted;
   useEffect(() => {
     if (isInterrupted) interrupt();
@@ -157,7 +157,6 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
 }
 
 const styles = StyleSheet.create({
-  /** Cuts the video to the round corners of its bubble. */
   box: { overflow: 'hidden' },
   fill: { height: '100%', overflow: 'hidden', width: '100%' },
   background: { backgroundColor: C.divider },

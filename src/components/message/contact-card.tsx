@@ -52,7 +52,7 @@ function readDid(text: string): Did | null {
 
 interface HeadProps {
   payload: ContactCardPayload;
-  /** Adds a line below the name that says what this card is. */
+  /** Whether the line below the name also says that this is a contact's card. */
   suffix?: boolean;
 }
 

@@ -7,7 +7,7 @@ interface InviteCardFacts {
   iJoined: boolean;
   /** Whether the person who received the card is a member of the group. */
   peerJoined: boolean;
-  /** Whether the current identity has asked to join, and the group's owner hasn't decided yet. */
+  /** Whether the current identity has asked to join in the last 24 hours and isn't a member yet. */
   pending: boolean;
   expired: boolean;
 }
@@ -27,7 +27,7 @@ export interface InviteCardLook {
   /** Background colour of the button. */
   bg?: string;
   color: string;
-  /** Whether a tap on the card starts joining. */
+  /** Whether a tap on the button starts joining. */
   actionable: boolean;
 }
 

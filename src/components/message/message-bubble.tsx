@@ -45,13 +45,16 @@ export interface MessageBubbleProps {
   quotedMessage?: ChatMessage;
   quoteSenderLabel?: string;
   onRemoveReaction?: (emoji: string) => void;
-  /** Opens the profile of a mentioned person. In private groups, `did` is their signing key. */
+  /**
+   * Opens the profile of a mentioned person. Missing in private groups, whose members are
+   * anonymous.
+   */
   onMentionPress?: (did: string) => void;
   peerDid?: Did;
   selfDid?: Did;
   /** The author's picture and name. Only given in groups, where bubbles are also wider. */
   author?: MessageAuthor;
-  /** Shown instead of the message's text. */
+  /** What to show instead of the message's text. It can contain the original, too. */
   translation?: TranslationView;
   /** Opens the list of language packs. */
   onPackLink?: () => void;

@@ -16,7 +16,10 @@ export type MessageKind =
   | { kind: 'contact'; card: ContactCardPayload }
   | { kind: 'undecryptable' | 'unreadable' }
   | { kind: 'voice' | 'file' | 'album'; frame: MediaFrame }
-  /** One picture or video. `frame` is null while the file is being prepared for sending. */
+  /**
+   * One picture or video. `frame` is null if the message's text doesn't describe it, so that only
+   * the local file can be shown.
+   */
   | { kind: 'media'; frame: MediaFrame | null }
   | { kind: 'text'; body: string; quote?: ReplyQuote; mentions?: MentionSpan[] };
 

@@ -42,7 +42,7 @@ export const receiptWidth = (status?: MessageStatus): number =>
 
 interface Props {
   status?: MessageStatus;
-  /** Whether the receipt lies on the darkened edge of a picture. */
+  /** Whether the receipt lies on a darkened part of a picture or video. */
   onScrim?: boolean;
 }
 

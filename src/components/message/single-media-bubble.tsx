@@ -25,7 +25,7 @@ import { MessageReceipt } from './message-receipt';
 
 interface Props {
   message: ChatMessage;
-  /** Null while the file is being prepared for sending. */
+  /** Null if the message's text doesn't describe the file. Only the local copy is shown then. */
   frame: MediaFrame | null;
   time: string;
   /** Whether the message is in a group, where a video shows its sending time in a dark pill. */

@@ -34,12 +34,12 @@ interface Props
   view: TranslationView;
   mine: boolean;
   time: string;
-  /** The ticks that show whether the user's own message was sent, delivered and read. */
+  /** The ticks of the user's own message, or a note that it couldn't be sent. */
   receipt: ReactNode;
   onPackLink?: () => void;
 }
 
-/** A message's text with its translation, or with the state of the translation. */
+/** A translated message, or one whose translation is running or has failed. */
 export function TranslatedBody(props: Props) {
   const { view, mine, time, receipt, onPackLink, onFoldedActionLayout } = props;
   const divider = mine ? TRANS_DIVIDER_MINE : TRANS_DIVIDER_THEIRS;

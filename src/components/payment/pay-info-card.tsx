@@ -15,7 +15,7 @@ interface CardProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** A card with the addresses that a payment goes to and comes from. */
+/** A card with details of a payment, such as its network and addresses. */
 export function PayInfoCard({ children, style }: CardProps) {
   return <View style={[styles.card, style]}>{children}</View>;
 }

@@ -34,7 +34,7 @@ import { GlobalSearchRow, SearchCardRow, SearchGroupTitle } from './search-rows'
 
 const HITS_MAX = 50;
 
-/** Chats, contacts and messages that match the keyword. `kw` must have no spaces around it. */
+/** Contacts, groups and messages that match the keyword. `kw` must have no spaces around it. */
 export function GlobalSearchResults({ kw }: { kw: string }) {
   const found = useMessageSearch(kw, { limit: HITS_MAX });
   const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
@@ -116,7 +116,7 @@ function GroupHitRow({ conv }: { conv: Conversation }) {
   const t = useT();
   const count = useMemberCount(conv);
   const { membershipText } = useGroup(conv);
-  // The number of members is 0 until it has been read from the device.
+  // The number of members is 0 until it is known.
   const members = count > 0 ? t('{count} 位成员', { count }) : '';
   return (
     <GlobalSearchRow

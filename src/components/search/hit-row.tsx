@@ -12,7 +12,10 @@ interface Props {
   keyword: string;
   /** The conversation's avatar. */
   avatar: ReactNode;
-  /** The conversation's name, shown for messages whose author is unknown. */
+  /**
+   * The conversation's name, shown for messages that don't name their author, as in a chat between
+   * two.
+   */
   fallbackName: string;
   isGroup: boolean;
 }

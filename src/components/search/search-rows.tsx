@@ -38,7 +38,9 @@ interface RowProps {
   onPress: () => void;
 }
 
-/** A row whose texts aren't translated, because people wrote them. */
+/**
+ * One search result. Its texts are shown as they are, so callers must translate those of the app.
+ */
 export function GlobalSearchRow({
   avatar,
   title,

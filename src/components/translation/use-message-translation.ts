@@ -26,8 +26,8 @@ export function useMessageTranslation(onTooLong: () => void) {
     prefs,
 
     /**
-     * The translation to show for a message. The object stays the same until the translation
-     * changes, so that list rows aren't drawn again without need.
+     * The translation to show for a message. The object stays the same until the message or its
+     * translation changes, so that list rows aren't drawn again without need.
      */
     viewFor: (message: ChatMessage): TranslationView | undefined =>
       sentTranslationView(message) ?? entryOf(entries, message)?.view ?? undefined,

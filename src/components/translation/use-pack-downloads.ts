@@ -15,7 +15,10 @@ import { useOfflineModels } from './use-offline-models';
 const CLOCK_MS = 400;
 const POLL_MS = 2000;
 
-/** The languages that this device can translate into the target language, and their downloads. */
+/**
+ * The languages that can be translated offline into the target language, now or after a download,
+ * and their downloads.
+ */
 export function usePackDownloads(target: LanguageCode) {
   const { access, present, setPresent } = useOfflineModels();
   const [downloads, setDownloads] = useState<PackDownloads>(new Map());
@@ -67,7 +70,7 @@ export function usePackDownloads(target: LanguageCode) {
   }
 
   return {
-    /** Whether the device has a translator. */
+    /** Whether the device can translate offline. False until that is known. */
     isAvailable: access !== null,
 
     rows: packRowsFrom(target, present, downloads).map((row) => ({

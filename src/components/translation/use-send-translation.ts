@@ -15,8 +15,8 @@ interface Options extends Pick<MessageTranslation, 'translateDraft'> {
   /** The language into which drafts are translated. Undefined until the preferences are loaded. */
   language: LanguageCode | undefined;
   /**
-   * Whether the user wants to see the translation first. The draft can't be sent before it is
-   * ready.
+   * Whether the user wants to see each translation before it is sent. An untranslated draft can't
+   * be sent then.
    */
   confirm: boolean;
   /**

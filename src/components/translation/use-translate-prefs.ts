@@ -18,8 +18,8 @@ export function useTranslatePrefs() {
     useCallback(() => {
       const load = () => void loadTranslatePrefs().then(setPrefs);
       load();
-      // Loads the settings again when the app's language changes, because messages are translated
-      // into that language if the user has chosen no other.
+      // Loads the settings again when the app's language changes, because received messages are
+      // translated into that language if the user has chosen no other.
       return subscribeLocale(load);
     }, []),
   );

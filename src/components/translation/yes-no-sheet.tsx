@@ -14,7 +14,10 @@ interface Props {
   onEnd: (answer?: boolean) => void;
 }
 
-/** Asks a question. `onEnd` gets the answer once the sheet has slid out. */
+/**
+ * Shows the answers "yes" and "no", but not the question, which only names the sheet for screen
+ * readers. `onEnd` gets the answer once the sheet has slid out.
+ */
 export function YesNoSheet({ question, onEnd }: Props) {
   const { bottom } = useSafeAreaInsets();
   const sheet = useRef<AnimatedBottomSheetHandle>(null);

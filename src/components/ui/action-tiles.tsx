@@ -47,7 +47,7 @@ const styles = StyleSheet.create({
     gap: S.xs,
     height: 64,
     justifyContent: 'center',
-    // Lets a tile with a long label grow at the expense of the other tiles.
+    // In browsers, lets a tile with a long label grow at the expense of the other tiles.
     minWidth: 'auto',
     paddingHorizontal: S.xxs,
   },

@@ -20,7 +20,7 @@ interface Props {
   children: ReactNode;
   backdropColor: string;
   panelStyle?: StyleProp<ViewStyle>;
-  /** The sheet's name for screen readers. It is translated. */
+  /** The sheet's name for screen readers. Callers needn't translate it. */
   'aria-label': string;
   /** How far the panel slides before it has been measured. */
   fallbackHeight?: number;

@@ -6,8 +6,9 @@ interface Props extends PressableProps {
 }
 
 /**
- * The area around a dialog, which takes presses. Screen readers and the keyboard skip it: as a
- * button it would hide the dialog inside it from them, and the dialog has buttons that do the same.
+ * The area around a dialog or menu, which takes presses. Screen readers and the keyboard skip it:
+ * as a button it would hide the dialog inside it from them, and they can close the dialog in other
+ * ways.
  */
 export function Backdrop({ style, ...props }: Props) {
   // With `onPress`, this is the area around a dialog, and keeps the Tab key within it. Without, it

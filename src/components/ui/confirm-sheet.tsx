@@ -22,7 +22,9 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks at the bottom of the page before an action that destroys something. */
+/**
+ * Asks at the bottom of the page before an action such as deleting messages or blocking somebody.
+ */
 export function ConfirmSheet({
   visible,
   message,

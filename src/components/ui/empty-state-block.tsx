@@ -8,7 +8,7 @@ export const EMPTY_GAP = 4;
 /** Share of the free height that lies above the picture. */
 export const EMPTY_TOP_FLEX = 62 / 300;
 
-/** Fills the place of a list when a search found nothing. */
+/** Fills a list or page that has nothing to show. The title says why. */
 export function EmptyStateBlock({ title }: { title: string }) {
   return (
     <View style={styles.column}>

@@ -6,7 +6,7 @@ interface Props {
   color?: string;
 }
 
-/** Marks a translation that failed. */
+/** Marks a translation, or the download of a language pack, that has failed. */
 export function ExclaimBadge({ size = 16, color = C.danger }: Props) {
   const unit = size / 16;
   const bar = { backgroundColor: C.white, borderRadius: unit, width: 2 * unit };

@@ -34,8 +34,8 @@ interface GlassSurfaceProps extends ViewProps {
   /** Strength of the white tint, from 0 to 1. */
   whiteAlpha?: number;
   /**
-   * Strength of the white tint on devices that can't blur. It must be high enough to keep texts on
-   * the glass readable.
+   * Strength of the white tint where nothing can be blurred: on Android, outside a
+   * `BlurTargetProvider`. It must be high enough to keep texts on the glass readable.
    */
   unblurredAlpha?: number;
   blurRadius?: number;
@@ -85,7 +85,7 @@ const styles = StyleSheet.create({
   blur: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
 });
 
-/** Opacity of the white layer that the light tint draws at full intensity. */
+/** Opacity of the white layer that `BlurView` draws for the tint "light" at full intensity. */
 const FULL_TINT = 0.97;
 
 const BACKDROP_INTENSITY = 8;

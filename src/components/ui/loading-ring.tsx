@@ -1,7 +1,5 @@
 import type { ReactNode } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
-// This icon isn't imported from the icons' index, because the index exports an icon that uses this
-// ring, and the import would be circular.
 import { IconSpinnerRing26 } from '@/components/icons/icon-spinner-ring-26';
 import { TurningBox } from './turning-box';
 

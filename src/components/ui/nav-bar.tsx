@@ -9,13 +9,13 @@ import { C, S } from '@/theme/tokens';
 import { AppText } from './app-text';
 
 export const NAV_HEIGHT = 52;
-/** Width and height of the leading slot and of the back button. */
+/** Height and smallest width of the back button and of the space for it. */
 export const NAV_SLOT = 44;
 /** Smallest width of the space for buttons at the end of the bar. */
 export const NAV_SLOT_RIGHT = 120;
 /** Smallest distance between the title and each edge of the bar. */
 const TITLE_INSET = 58;
-/** Distance between an edge and its button, and between the button and the title. */
+/** Distance between an edge of the bar and the button next to it. */
 const BUTTON_INSET = 16;
 const TITLE_GAP = 6;
 

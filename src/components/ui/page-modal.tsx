@@ -2,7 +2,7 @@ import { type ComponentProps, createContext, use } from 'react';
 import { useT } from '@/i18n/i18n';
 import { Modal } from '@/platform/views/modal';
 
-/** Whether a call covers the pages inside this context. */
+/** Whether the screen of a call or meeting covers the pages inside this context. */
 export const CoveredPages = createContext(false);
 
 interface Props extends ComponentProps<typeof Modal> {
@@ -11,8 +11,8 @@ interface Props extends ComponentProps<typeof Modal> {
 }
 
 /**
- * A window that a page opens above everything else. It hides while a call rings, which would
- * otherwise be covered by it.
+ * A window that a page opens above everything else. It hides while the screen of a call or meeting
+ * is open, because it would cover that screen.
  */
 export const PageModal = ({ visible = true, 'aria-label': label, ...modal }: Props) => (
   <Modal {...modal} aria-label={useT()(label)} visible={!use(CoveredPages) && visible} />

@@ -175,7 +175,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   /**
-   * The wide border darkens everything around the frame, so that texts can be read in front of a
+   * The wide shadow darkens everything around the frame, so that texts can be read in front of a
    * white wall.
    */
   frame: {

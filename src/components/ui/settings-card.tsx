@@ -120,7 +120,7 @@ const styles = StyleSheet.create({
   label: { color: C.ink, fontSize: 15, lineHeight: 18 },
   muted: { color: C.textTertiary },
   sub: { color: C.textSecondary, fontSize: 12, lineHeight: 14.4, marginTop: 2 },
-  // Long values shrink, so that the label keeps its room.
+  // Long values wrap, so that the label keeps its room.
   tail: {
     alignItems: 'center',
     flexDirection: 'row',

@@ -26,8 +26,8 @@ export function ShareCode({ isOpen, onClose, code, fileName, savedText, onForwar
   const t = useT();
   const [lacksPermission, setLacksPermission] = useState(false);
   const [toast, showToast] = useToast();
-  // The toast always has the error style, because the success style would put a check mark beside
-  // failures, too.
+  // The kind "err" only leaves out the check mark. These messages have none, whether saving worked
+  // or not.
   const tell = (text: string) => showToast(text, { kind: 'err' });
 
   function forward(): void {

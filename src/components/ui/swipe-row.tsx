@@ -46,8 +46,8 @@ interface SwipeRowProps {
   onOpenChange: (open: boolean) => void;
   onHorizontalSwipeChange?: (swiping: boolean) => void;
   /**
-   * How far a swipe must go to open or close the row. Without this value, half the actions' width
-   * or a flick is enough.
+   * How far a swipe must go to open or close the row. Without this value, it is half the actions'
+   * width, and a flick to the left opens the row, too.
    */
   settleDistance?: number;
   /**
@@ -162,7 +162,7 @@ function useSwipe(props: SwipeProps, width: number) {
 }
 
 interface Move {
-  /** Called when the content starts to move. */
+  /** Called before the content uncovers the actions. */
   begin(): void;
   springTo(place: number): void;
 }

@@ -2,8 +2,8 @@
 export const SWIPE_START = 12;
 
 /**
- * Whether the row takes a movement as a swipe: it must be clearly sideways, and to the left for a
- * closed row or to the right for an open one.
+ * Whether a row with `lockVerticalScroll` takes a movement as a swipe: it must be clearly sideways,
+ * and to the left for a closed row or to the right for an open one.
  */
 export const shouldCaptureConversationSwipe = (open: boolean, dx: number, dy: number): boolean =>
   Math.abs(dx) > SWIPE_START && Math.abs(dx) > Math.abs(dy) && (open ? dx > 0 : dx < 0);

@@ -37,7 +37,6 @@ export function SwitchBase({ value, onValueChange, disabled, accessibilityLabel,
     Animated.timing(progress, {
       toValue: value ? 1 : 0,
       duration: MOVE_MS,
-      // The native animation thread can't animate colours.
       useNativeDriver: false,
     }).start();
   }, [progress, value]);

@@ -9,7 +9,7 @@ interface Props {
   color?: string;
 }
 
-/** A button in a page's navigation bar that is only a word, such as "取消". */
+/** A button that is only a word, such as "取消" in a page's navigation bar. */
 export function TextButton({ label, onPress, disabled = false, color = C.inkAccent }: Props) {
   return (
     <Pressable

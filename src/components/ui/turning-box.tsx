@@ -4,7 +4,7 @@ import { NATIVE_DRIVER } from '@/platform/views/animation';
 
 interface Props {
   size: number;
-  /** Time of one turn, in milliseconds. Later changes of this value are ignored. */
+  /** Time of one turn, in milliseconds. */
   period: number;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;

@@ -37,7 +37,7 @@ export function prefetchWalletKit(): void {
 
 interface Props {
   children: ReactNode;
-  /** Shown until the wallet kit has loaded. */
+  /** Shown while the wallet kit is loading. */
   fallback?: ReactNode;
 }
 

@@ -5,14 +5,14 @@ import { SignatureNotice } from './signature-notice';
 import { WalletSheet } from './wallet-sheet';
 
 /**
- * The components that need the wallet kit. They are created only when a wallet is needed: see
- * `wallet-kit-boundary`.
+ * The components that need the wallet kit. They are created only when the user may soon need a
+ * wallet: see `wallet-kit-boundary`.
  */
 export function createAppKitHosts(kit: WalletKit) {
   return {
     /**
-     * Draws the list of wallets and the instructions for the chosen one. Rendered once, above all
-     * screens.
+     * The list of wallets, and the notice that the wallet waits for the user's signature. Rendered
+     * above all screens, or in a page that lies above the others.
      */
     AppKitModalHost: () => (
       <>

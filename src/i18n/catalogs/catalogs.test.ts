@@ -31,7 +31,7 @@ test.each(TRANSLATED)('%s has a sound text for each source text', async (locale)
     ([text, shown]) =>
       !shown.trim() ||
       (CHINESE.test(shown) && !IN_CHINESE_LETTERS.includes(locale)) ||
-      // Components may translate a text twice, so a translation must not be a source text.
+      // Components may translate a text twice, so translating a translation must not change it.
       (texts[shown] ?? shown) !== shown ||
       String(placeholders(text)) !== String(placeholders(shown)) ||
       lineBreaks(text) !== lineBreaks(shown),
@@ -70,7 +70,7 @@ function chineseTexts(file: string): string[] {
   return texts;
 }
 
-/** Log lines and errors aren't translated. */
+/** Log lines and errors may lack a translation, because users rarely see their texts. */
 const isForDevelopers = (node: ts.Node): boolean =>
   (ts.isCallExpression(node) && /^(console\.|log)/.test(node.expression.getText())) ||
   (ts.isNewExpression(node) && node.expression.getText().endsWith('Error'));

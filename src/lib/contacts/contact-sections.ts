@@ -30,7 +30,10 @@ interface SectionOptions {
   mode: ContactSortMode;
   nameOf: (contact: Contact) => string;
   presence: ReadonlyMap<DidHex, PeerPresence>;
-  /** The times of the last messages with each contact. */
+  /**
+   * The time of the last message with each contact. It orders those who were online at about the
+   * same time.
+   */
   lastTs: ReadonlyMap<DidHex, number>;
 }
 

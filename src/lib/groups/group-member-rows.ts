@@ -2,8 +2,8 @@ import { bodyOf, type Did } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 
 /**
- * Lists the owner first, then the others in stored order. The search finds parts of a shown name or
- * of a DID. Without a search text `nameOf` isn't called.
+ * Lists the current members: the owner first, then the others in stored order. The search finds
+ * parts of a shown name or of a DID. Without a search text `nameOf` isn't called.
  */
 export function groupMemberRows(
   members: readonly GroupMember[],

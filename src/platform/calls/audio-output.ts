@@ -23,8 +23,9 @@ export async function applyAudioOutput(
 }
 
 /**
- * Sets what the speaker button shows when a call has begun with the loudspeaker. If headphones are
- * connected, the sound goes there, and the button shows the loudspeaker as off.
+ * Sets what the speaker button shows when a meeting has begun with the loudspeaker. It shows "off"
+ * if headphones are connected, because they play instead. iPhones don't report headphones, so there
+ * it shows "on".
  */
 export async function noteUsualOutput(session: SfuAudioSession): Promise<void> {
   const hasHeadset = await session.hasHeadset().catch(logFailure('[livekit] 查找耳机失败:'));

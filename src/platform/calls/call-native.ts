@@ -130,8 +130,8 @@ const androidRingtone: Ringtone = {
   async stop() {
     Vibration.cancel();
     phone.stopRingtone();
-    // Of the functions in this package only this one returns a promise. They run in order, so when
-    // it resolves, the phone's sound is back as it was before the ringing.
+    // `stopRingtone` returns no promise, but the package runs its functions in order. So when this
+    // one resolves, the phone's sound is back as it was before the ringing.
     await phone.abandonAudioFocus();
   },
 };
@@ -142,7 +142,7 @@ const iosRingtone: Ringtone = {
     if (!sound || isMicrophoneTaken()) return;
     await ringtonePlayer.start({
       playsInSilentMode: false,
-      // With `true`, an iPhone would ring even in silent mode.
+      // An iPhone plays sounds in the background only if they ignore its silent mode.
       shouldPlayInBackground: false,
       interruptionMode: 'doNotMix',
     });

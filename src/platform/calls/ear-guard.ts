@@ -1,5 +1,4 @@
 import { DeviceEventEmitter, Dimensions, Platform } from 'react-native';
-// The app uses only the proximity sensor of this package. Other modules control the sound of calls.
 import phone from 'react-native-incall-manager';
 
 /**

@@ -122,8 +122,8 @@ async function reclaimSound(): Promise<void> {
 }
 
 /**
- * Switches from the earpiece, which has played the ringback tone, to the usual output. Otherwise
- * Android would return to the earpiece after the call.
+ * Switches from the earpiece, where the ringback tone may have played, to the usual output.
+ * Otherwise Android would return to the earpiece after the call.
  */
 const leaveEarpiece = (): Promise<unknown> =>
   setSoundMode({

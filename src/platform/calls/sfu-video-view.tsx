@@ -14,12 +14,14 @@ export interface SfuVideoViewProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Loaded lazily, so that voice calls don't load the package's drawing code. */
+/**
+ * Loaded with the first video, so that call screens open without waiting for the package for calls.
+ */
 const VideoTrack = lazy(async () => ({
   default: (await import('@livekit/react-native')).VideoTrack,
 }));
 
-/** Draws a participant's video, or a local track before it is sent. */
+/** Draws the video of another participant or of this device's own camera. */
 export function SfuVideoView(props: SfuVideoViewProps) {
   const { track, fit, layer = 0, clipToContainer, mirror, style } = props;
   // `VideoTrack` reads only these fields, although its type asks for more.
@@ -28,7 +30,7 @@ export function SfuVideoView(props: SfuVideoViewProps) {
   return (
     <Suspense>
       <VideoTrack
-        // The view keeps drawing its first track, so another track needs a new view.
+        // The view may keep drawing its first track, so another track needs a new view.
         key={track.sid ?? track.mediaStreamTrack.id}
         trackRef={reference}
         objectFit={fit}

@@ -16,7 +16,6 @@ const waiting = new Map<number, WaitingCall>();
 let worker: Worker | undefined;
 let lastId = 0;
 
-/** The worker starts on first use, because pages are also rendered where no workers exist. */
 function startWorker() {
   // From now on there is data to lose. Without this, a browser may delete it when space runs out.
   navigator.storage?.persist().catch(logFailure('[db] 浏览器未答应长期保存数据:'));
@@ -24,8 +23,8 @@ function startWorker() {
   const started = new Worker(
     new URL('./database.worker', import.meta.url),
     /* @vite-ignore */ {
-      // In isolated pages the bundler starts the worker by `importScripts`, which modules don't
-      // have.
+      // In cross-origin isolated pages, Expo's code starts the worker with `importScripts`. Workers
+      // of the type "module" don't have that function.
       type: crossOriginIsolated ? 'classic' : 'module',
     },
   );

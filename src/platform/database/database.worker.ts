@@ -42,8 +42,8 @@ async function loadEngine() {
 type UseInstance = (instance: WebAssembly.Instance, program: WebAssembly.Module) => void;
 
 /**
- * Downloads the database engine, and tries again until that succeeds. If it gave up without a
- * connection, people would see an empty app and write into it.
+ * Downloads the database engine. Tries again as long as there is no connection or the server fails.
+ * If it gave up, people would see an empty app and write into it.
  */
 async function download(url: string): Promise<ArrayBuffer> {
   const attempt = async () => {
@@ -58,8 +58,8 @@ async function download(url: string): Promise<ArrayBuffer> {
 }
 
 /**
- * Reads the database files regularly. In private windows Chromium deletes a site's files if the
- * site hasn't accessed them for ten minutes.
+ * Looks into the folder of the databases regularly. In private windows Chromium deletes a site's
+ * files if the site hasn't accessed them for ten minutes.
  */
 async function keepFiles(): Promise<void> {
   const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER);
@@ -68,7 +68,10 @@ async function keepFiles(): Promise<void> {
 
 type Engine = Awaited<ReturnType<typeof loadEngine>>;
 
-/** The browser's storage has no file locks, so one tab owns all databases until it closes. */
+/**
+ * Browsers let only one tab at a time open the database files, so one tab owns all databases until
+ * it closes.
+ */
 function claimEngine() {
   return new Promise<Engine>((resolve, reject) => {
     navigator.locks

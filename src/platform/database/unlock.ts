@@ -2,8 +2,8 @@
 export const SQLCIPHER_FORMAT = "PRAGMA cipher = 'sqlcipher'; PRAGMA legacy = 4;";
 
 /**
- * The first statements on a connection. SQLite only notices a wrong key when it reads, which the
- * last statement does.
+ * Gives a new connection its key. SQLite only notices a wrong key when it reads, which the last
+ * statement does.
  */
 export const unlockWith = (key: string) =>
   `PRAGMA key = "x'${key}'"; SELECT count(*) FROM sqlite_master;`;

@@ -40,8 +40,8 @@ function onKeyDown(event: KeyboardEvent): void {
 function onKeyUp(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !isKeyTaken) return;
   isKeyTaken = false;
-  // This press of Escape has already closed a menu. It must not close the modal window around it,
-  // too.
+  // This press of Escape has already closed a menu, or belongs to an open alert. It must not close
+  // the modal window behind it, too.
   event.stopPropagation();
 }
 

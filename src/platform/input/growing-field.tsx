@@ -14,7 +14,8 @@ interface Props {
   textStyle: StyleProp<TextStyle>;
   text: string;
   /**
-   * The style of the area around the field. A maximum height must be set here, not on the field.
+   * The style of the area around the field. A maximum height must be set here and on the field:
+   * browsers need the first, phones the second.
    */
   style: StyleProp<ViewStyle>;
   /** A multi-line text field. */

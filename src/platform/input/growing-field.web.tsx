@@ -25,8 +25,8 @@ export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
 /**
- * Reads the text's height together with the field's, because browsers send no event for the text
- * alone when a paste makes the field grow.
+ * Also reads the text's height. When text is pasted into an empty field, the event for that height
+ * is ignored, because it comes while the field still counts as empty.
  */
 export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
   const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };

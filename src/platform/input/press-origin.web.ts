@@ -1,24 +1,27 @@
 /**
- * The elements on which the current press began. On phones, only these can react to the press.
+ * The elements on which the current press began. Only these may react to it, as in the phone apps.
  * Browsers pass its end to what is then under the finger or has the focus, so a menu that has just
  * opened would react.
  */
 let origin: EventTarget[] = [];
 let place = { x: 0, y: 0, time: 0 };
 /**
- * Whether the control that was pressed last is now covered, for example by a menu that it has
- * opened.
+ * Whether the previously pressed control was covered or gone when the current press began, for
+ * example because it had opened a menu.
  */
 let isElsewhere = false;
 
 /**
- * In pixels. A finger that moves less is still pressing. If it moves further, the user has changed
- * their mind.
+ * In pixels. A control that moves away during a press is still pressed, unless the finger has moved
+ * at least this far: then the user may have changed their mind.
  */
 const TREMOR = 5;
-/** In milliseconds. A press that lasts at least this long may have opened a menu. */
+/**
+ * In milliseconds. A longer press may have opened a menu, and a later tap isn't the second of a
+ * double tap.
+ */
 const HELD_MS = 300;
-/** Two taps that are at most this many pixels apart count as a double tap. */
+/** The two taps of a double tap are less than this many pixels apart. */
 const FINGERTIP = 24;
 
 const CONTROLS = 'a, button, input, textarea, [tabindex]';

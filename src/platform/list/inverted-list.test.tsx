@@ -11,7 +11,7 @@ interface Row {
   height: number;
 }
 
-/** Rows from `newest` down to `oldest`. Each is as high as a short message or a long text. */
+/** Rows from `newest` down to `oldest`. Their heights differ, as those of messages do. */
 const rows = (newest: number, oldest: number): Row[] =>
   Array.from({ length: newest - oldest + 1 }, (_, index) => {
     const number = newest - index;
@@ -139,8 +139,8 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
   // Browsers report a new height at the end of a frame, which may come late.
   await nextFrame();
   await nextFrame();
-  // If a row grows within a second after a press, the list takes it for unfolded by the user. The
-  // clock stands still, because a busy machine may draw the row later.
+  // The clock stands still so that the row grows within a second after the press, even on a busy
+  // machine. The list then takes the row for unfolded by the user.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now());
   onTestFinished(() => clock.mockRestore());
   scroller.click();
@@ -182,7 +182,8 @@ test.each([
   await nextFrame();
   for (const newest of [140, 180]) {
     show(rows(newest, 1));
-    // The chat scrolls like this when the user's own message arrives, such as the record of a call.
+    // The chat scrolls like this when the user sends a message, for example by forwarding one on
+    // the page above.
     list.current?.scrollToOffset({ offset: 0, animated: true });
     await nextFrame();
     await nextFrame();

@@ -25,7 +25,10 @@ export interface InvertedListProps<Item extends { id: string }> {
   onScroll: (offset: number) => void;
   /** Gets the items of which at least half is visible, whenever they change. */
   onViewableItems: (items: Item[]) => void;
-  /** Called when the user has scrolled close to the upper end. */
+  /**
+   * Called when the upper end is near: after the user has scrolled there, or at once if the list is
+   * short.
+   */
   onEndReached: () => void;
 }
 

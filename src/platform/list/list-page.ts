@@ -11,8 +11,8 @@ const MARGIN = 600;
  */
 const END_THRESHOLD = 0.4;
 /**
- * If a row's height changes within this time after a press, the row counts as unfolded by the user.
- * Slow phones need up to a second.
+ * If a row that is higher than the visible part changes its height within this time after a press,
+ * it counts as unfolded by the user. Slow phones need up to a second.
  */
 const PRESS_MS = 1000;
 
@@ -45,8 +45,8 @@ export function createListPage() {
   let update = 0;
   let pressedAt = -PRESS_MS;
   /**
-   * Whether another page covers this one. Browsers then report no heights here, and the list would
-   * seem to be at its end.
+   * Whether another page covers this one. Browsers then report no heights and offsets here, and the
+   * list would seem to be scrolled to its lower end.
    */
   let isCovered = false;
   /** Places the rows that React has rendered while another page covered this one. */
@@ -65,7 +65,7 @@ export function createListPage() {
   const content = () => box?.firstElementChild as HTMLElement;
   const rows = () => content().firstElementChild as HTMLElement;
 
-  /** The rendered rows, beginning at the lower end. In the document their order is reversed. */
+  /** The rendered rows, in the order of the document. Their indexes count from the lower end. */
   const elements = () =>
     Array.from(rows().children, (element, index) => ({
       element,
@@ -106,7 +106,10 @@ export function createListPage() {
     hasReachedEnd = isNear;
   }
 
-  /** Notices rows whose height changes without React, for example when a picture has loaded. */
+  /**
+   * Notices when a rendered row changes its height, for example because a picture has loaded, and
+   * when another page covers the list or closes again.
+   */
   const resizes = new ResizeObserver((entries) => {
     isCovered = height() === 0;
     if (isCovered) return;
@@ -131,8 +134,8 @@ export function createListPage() {
   });
 
   /**
-   * How far to scroll after a visible row has changed its height. A row that grows keeps its upper
-   * edge in place, and one that shrinks its lower edge, so that people can go on reading.
+   * How far to scroll after a row has changed its height, so that people can go on reading. A
+   * visible row that grows keeps its upper edge in place, and one that shrinks its lower edge.
    */
   function shiftOf(row: { index: number; height: number; from: number }): number {
     const low = offset();

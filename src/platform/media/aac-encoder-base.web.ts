@@ -1,8 +1,9 @@
 import { loaded } from './audio-encoder.web';
 
 /**
- * Replaces the package `mediabunny` for the AAC encoder, which `metro.config.cjs` arranges. These
- * are all the members that the encoder imports.
+ * `metro.config.cjs` gives this file to the AAC encoder instead of the package `mediabunny`, which
+ * would otherwise be loaded with the first page. These are all the members that the encoder
+ * imports.
  */
 export const { CustomAudioEncoder, EncodedPacket, Logging, registerEncoder } =
   loaded.mediabunny as typeof import('mediabunny');

@@ -36,7 +36,7 @@ const load = (): Promise<Encoder> =>
     return mediabunny;
   });
 
-/** Loads the encoder in advance. It is large, so only people who record load it. */
+/** Loads the encoder in advance. It is large, so this waits until the page has finished loading. */
 export async function prefetchEncoder(): Promise<void> {
   if (encoder) return;
   await firstPageShown();

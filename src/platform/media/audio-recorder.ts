@@ -46,7 +46,7 @@ const OPTIONS: Record<RecordingFormat, RecordingOptions> = {
  */
 export function prefetchRecorder(): void {}
 
-/** Opens the microphone. Rejects if the app may not use it, or if the browser can't write AAC. */
+/** Opens the microphone. Rejects if that fails, or if a browser can't load the encoder. */
 export async function prepareRecorder(format: RecordingFormat): Promise<AudioRecorder> {
   await arrangeSound('recording');
   const { ios, android, ...options } = OPTIONS[format];
@@ -68,9 +68,11 @@ export async function prepareRecorder(format: RecordingFormat): Promise<AudioRec
         await recorder.stop();
         return recorder.uri;
       } finally {
-        // Otherwise an iPhone would use a recorder again that was prepared, but never started.
+        // Otherwise an iPhone may start this recorder by itself during a later recording, if it was
+        // prepared but never used.
         recorder.release();
-        // Without this, later sounds would come from an iPhone's earpiece.
+        // Without this, an iPhone would keep other apps' music paused and receive calls without a
+        // ringtone.
         await arrangeSound('recorded');
       }
     },

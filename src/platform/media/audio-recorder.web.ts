@@ -10,8 +10,8 @@ export const RECORDS_IN_BACKGROUND: typeof Phones.RECORDS_IN_BACKGROUND = true;
 export const prefetchRecorder: typeof Phones.prefetchRecorder = () => void prefetchEncoder();
 
 /**
- * Uses the app's own AAC encoder. Chromium on Linux has none, and other browsers write Opus, which
- * iPhones don't play.
+ * Records AAC, if necessary with the app's own encoder. The browser's `MediaRecorder` often writes
+ * only Opus, which iPhones don't play.
  */
 export const prepareRecorder: typeof Phones.prepareRecorder = async () => {
   const { BufferTarget, MediaStreamAudioTrackSource, Mp4OutputFormat, Output } = await getEncoder();

@@ -1,7 +1,6 @@
 import type { FileSystem } from '@/platform/storage/file-system';
 
-// The modules for files and pictures load on first use, so a start without new avatars doesn't load
-// them.
+// The module for pictures loads on first use, so a start without new avatars doesn't load it.
 
 export const loadAvatarFileSystem = async (): Promise<FileSystem> =>
   (await import('@/platform/storage/file-system')).fileSystem;

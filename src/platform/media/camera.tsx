@@ -4,7 +4,7 @@ import type { StyleProp, ViewStyle } from 'react-native';
 
 export interface CameraViewProps {
   facing: 'front' | 'back';
-  /** Called repeatedly for each visible QR code. Without this function no codes are read. */
+  /** Called repeatedly while a QR code is visible. Without this function no codes are read. */
   onCode?: (text: string) => void;
   /** Called when the camera has started, or when it can't, for example because there is none. */
   onStart?: (isRunning: boolean) => void;

@@ -3,7 +3,10 @@ import { Platform } from 'react-native';
 import { fileSystem } from '@/platform/storage/file-system';
 
 export interface PickedDocument {
-  /** The address of a copy in the cache folder. */
+  /**
+   * On phones the address of a copy in the cache folder, in browsers that of the chosen file
+   * itself.
+   */
   uri: string;
   name: string;
   /** In bytes. `null` if the system doesn't tell. */

@@ -14,8 +14,8 @@ interface AlbumOrderModule {
 }
 
 /**
- * Returns the order of the albums in the phone's gallery app. `null` if it isn't known. Never
- * rejects.
+ * Would return the order of the albums in the phone's gallery app. Still always `null`, because the
+ * app has no native code that reads it.
  */
 export async function getNativeAlbumOrder(): Promise<NativeAlbumOrder | null> {
   try {
@@ -28,5 +28,5 @@ export async function getNativeAlbumOrder(): Promise<NativeAlbumOrder | null> {
   }
 }
 
-/** The system whose gallery app determines the order of albums. The browser follows Android's. */
+/** The system whose gallery app determines how pictures and albums are ordered. */
 export const mediaAlbumPlatform: 'android' | 'ios' = Platform.OS === 'ios' ? 'ios' : 'android';

@@ -45,13 +45,13 @@ export function returnSoundToCall(): void {
 
 let isRecording = false;
 
-/** Whether a recording is running. On an iPhone, any change of the sound mode would end it. */
+/** Whether a recording is running. On an iPhone, the sound mode for ringtones would end it. */
 export const isMicrophoneTaken = (): boolean => isRecording;
 
 /**
  * Prepares the phone's sound. Call this before and after recording, and before playing. An iPhone
- * can use the microphone only in the mode for recording, in which other sounds come from the
- * earpiece.
+ * can use the microphone only in the mode for recording, and other apps' music stays paused until
+ * that mode ends.
  */
 export function arrangeSound(use: 'recording' | 'recorded' | 'listening'): Promise<void> {
   isRecording = use === 'recording' || (use === 'listening' && isRecording);
@@ -113,7 +113,7 @@ export function pausePlayer(player: AudioPlayer): void {
 
 /**
  * Stops the player for good. `remove` alone would let the sound go on until its memory is freed,
- * and without `pause` other apps' music wouldn't continue.
+ * and without `pause` Android would keep other apps' music paused.
  */
 export function endPlayer(player: AudioPlayer): void {
   heard.delete(player);

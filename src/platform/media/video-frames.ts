@@ -14,8 +14,8 @@ export interface VideoFrameOptions {
 }
 
 /**
- * Saves the first frame as a JPEG in the cache folder. Fails with the code
- * "VIDEO_COVER_LOAD_FAILED", "VIDEO_COVER_LOAD_TIMEOUT" or "VIDEO_COVER_UNAVAILABLE" (no picture).
+ * Saves the first frame as a JPEG in the cache folder. Rejects if the file has no picture, can't be
+ * decoded or takes too long to load.
  */
 export async function saveFirstFrame(
   uri: string,

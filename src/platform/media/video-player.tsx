@@ -17,7 +17,10 @@ export interface VideoSize {
 
 export interface VideoPlayerEvents {
   playing: boolean;
-  /** The current time in seconds, sent every `timeUpdateInterval` seconds while playing. */
+  /**
+   * The current time in seconds, sent every `timeUpdateInterval` seconds. While paused, only
+   * Android sends it.
+   */
   time: number;
   /** The duration in seconds, and the size of the first frame if there is one. */
   loaded: { duration: number; size: VideoSize | null };
@@ -37,7 +40,10 @@ export interface VideoPlayer {
   /** In seconds. The default 0 means no updates. */
   readonly timeUpdateInterval: number;
   setTimeUpdateInterval(seconds: number): void;
-  /** Resolves when the file is loaded, rejects if it can't be played. `null` releases the file. */
+  /**
+   * The events `loaded` and `error` tell whether the file can be played. On phones, the promise
+   * resolves either way. `null` releases the file.
+   */
   load(uri: string | null): Promise<void>;
   play(): void;
   pause(): void;

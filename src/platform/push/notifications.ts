@@ -10,8 +10,8 @@ import notifications, {
 } from 'react-native-notify-kit';
 
 /**
- * A category of notifications in the phone's settings. Its sound and vibration can't be changed
- * after it was created.
+ * A category of notifications in the phone's settings. After it was created, only the user can
+ * change its sound and vibration.
  */
 export interface NotificationChannel {
   id: string;
@@ -59,7 +59,7 @@ export interface NotificationPress {
 const OPEN = 'default';
 const CALL_RINGS_MS = 70_000;
 
-/** Does nothing if the user hasn't allowed notifications. */
+/** Shows nothing, and may reject, if the user hasn't allowed notifications. */
 export async function showNotification(notification: LocalNotification): Promise<void> {
   const { id, title, body, channel, callButtons, hasToRing } = notification;
   await notifications.createChannel({
@@ -132,7 +132,10 @@ export function onNotificationPress(listener: (press: NotificationPress) => Prom
   notifications.onForegroundEvent((event) => void hear(event));
 }
 
-/** The press on a notification that has started the app. Only the first call gets it. */
+/**
+ * The press on a notification that has opened the app. On Android, later calls may return it again,
+ * but without `action`.
+ */
 export async function takeLaunchPress(): Promise<NotificationPress | null> {
   const launch = await notifications.getInitialNotification();
   return launch && toPress(launch.notification, launch.pressAction);

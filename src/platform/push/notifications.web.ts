@@ -84,8 +84,8 @@ export const setNotificationBadge: typeof Phones.setNotificationBadge = async (c
 };
 
 /**
- * Does nothing, because notifications have no buttons here. `showNotification` itself handles a
- * click on a notification.
+ * Does nothing, because notifications have no buttons here. A click on one only brings the page to
+ * the front.
  */
 export const onNotificationPress: typeof Phones.onNotificationPress = () => {};
 

@@ -111,7 +111,9 @@ const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
 /** Each request has its own stream, so all of them can have the same id. */
 const requestId = '1';
 
-/** Returns an error's message. A socket that can't connect fails with an event that has none. */
+/**
+ * Returns an error's message, or a general one for the event with which a socket fails to connect.
+ */
 function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : 'connection failed';
 }
@@ -292,8 +294,8 @@ export class RelayNode implements WakuNativeModule {
   }
 
   /**
-   * Creating, starting and stopping run one after another, so a stop also ends a start that isn't
-   * finished.
+   * Creating, starting and stopping run one after another, so a stop that is called during a start
+   * waits until the node has started.
    */
   #inTurn(step: () => Promise<unknown>): Promise<string> {
     const done = this.#lifecycle.then(() => answer(step));
@@ -332,7 +334,7 @@ export class RelayNode implements WakuNativeModule {
     return node.dialProtocol(address, protocols, options);
   }
 
-  /** Sends a request on a stream of its own and returns the relay's answer. */
+  /** Opens a stream on which `talk` sends its request and checks the relay's answer. */
   async #ask(
     open: (signal: AbortSignal) => Promise<Stream>,
     timeoutMs: number,

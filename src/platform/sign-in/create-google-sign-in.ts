@@ -132,10 +132,7 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
     };
   }
 
-  /**
-   * Prepares a sign-in for the screen that calls this. `request` is `null` until `prompt` can be
-   * called.
-   */
+  /** Prepares a sign-in for the screen that calls this, with the options of its first render. */
   function useRequest(options: GoogleRequestOptions): {
     request: GoogleRequest | null;
     prompt(): Promise<GoogleAnswer>;

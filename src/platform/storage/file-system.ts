@@ -6,7 +6,7 @@ export interface FileInfo {
   isDirectory: boolean;
   /** In bytes. 0 for a folder. */
   size: number;
-  /** In milliseconds. */
+  /** In milliseconds since 1970. */
   createdAt: number;
   modifiedAt: number;
 }
@@ -27,7 +27,7 @@ export interface FileHandle {
 export interface TransferOptions {
   /** `total` is 0 while it is unknown. */
   onProgress?: (done: number, total: number) => void;
-  /** Stops the transfer when the app ends. Otherwise it may continue in the background. */
+  /** Keeps an iPhone from continuing the transfer while the app is suspended. */
   foreground?: boolean;
 }
 
@@ -43,7 +43,7 @@ export interface Transfer {
 
 /**
  * Files are named by `file:` addresses with encoded segments. Those of folders end in "/". Errors
- * have the system's code, such as "ENOENT" or "ENOSPC" (disk full).
+ * have the code "ENOENT" if a file is missing, and "ENOSPC" if the disk is full.
  */
 export interface FileSystem {
   /** These files stay as long as the app is installed. */
@@ -239,8 +239,8 @@ function writing<T>(bytes: number, task: () => T): T {
   }
 }
 
-// The next two functions throw an error whose code names the cause. The package's own errors have
-// no codes, and their messages are in the phone's language.
+// The next two functions throw an error with the code "ENOENT" or "ENOSPC" if that is the cause.
+// The package's own errors have other codes, and their messages are in the phone's language.
 
 function failReading(uri: string, error: unknown): never {
   if (uri.startsWith('file:') && !entryAt(uri))

@@ -54,15 +54,16 @@ export async function loadFiles(): Promise<void> {
   }
 }
 
-/** The file's content, for pictures, sounds and videos that the browser itself shows or plays. */
+/**
+ * The file's content for the browser's own functions, for example to show a picture or to download
+ * a file.
+ */
 export function fileBlob(uri: string): Blob {
   const content = contentOf(uri);
   return content.slice(0, content.size, NEUTRAL_TYPE);
 }
 
-/**
- * Gives a chosen file an address. The file is read in pieces, and isn't copied before it is sent.
- */
+/** Gives a chosen file an address. The file isn't copied until the user sends it. */
 export function addPickedFile(file: File): string {
   const folder = `${PICKED}/${crypto.randomUUID()}`;
   const [createdAt, modifiedAt] = [file.lastModified, file.lastModified];
@@ -238,8 +239,8 @@ function put(uri: string, content: Blob): Entry {
 }
 
 /**
- * Writes the files at these paths from memory to the browser's storage, in one transaction. Files
- * that are gone from memory are deleted there.
+ * Makes the browser's storage match the memory at these paths: writes what exists, and deletes what
+ * is gone.
  */
 function keep(paths: string[]): Promise<void> {
   const kept = paths.filter((path) => !path.startsWith(PICKED));

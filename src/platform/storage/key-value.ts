@@ -11,9 +11,9 @@ export interface KeyValueStore {
 }
 
 // Switches the database of `Storage` to a mode with faster writes, which the file remembers. This
-// needs a second connection, because on Android closing a shared one also closes it for `Storage`.
-// `Storage` opens its own connection first, because closing the only one would rewrite the whole
-// file.
+// needs a second connection: Android would close a shared one for `Storage` too, as soon as this
+// module's object is garbage-collected. `Storage` opens its own connection first, because closing
+// the only one takes longer: SQLite then moves all recent changes into the main file.
 Storage.getItemSync('');
 const connection = openDatabaseSync('ExpoSQLiteStorage', { useNewConnection: true });
 connection.execSync('PRAGMA journal_mode=WAL');

@@ -5,10 +5,7 @@ import { primitives } from '@/platform/primitives';
 import { fileSystem } from './file-system';
 import type { LogBundle, LogBundleRequest } from './native-log';
 
-/**
- * Events that the log itself writes at every start and upload. If there are no others, the log
- * isn't worth sending.
- */
+/** Events about the log itself. If there are no others, the log isn't worth sending. */
 const HOUSEKEEPING = new Set(['proc.start', 'log.io', 'errlog.upload']);
 
 interface Line {

@@ -5,10 +5,7 @@ export type LogChannel = 'key' | 'detail';
 export interface LogBundleRequest {
   /** The time of the last log line that was already uploaded, in milliseconds. */
   sinceT: number;
-  /**
-   * Whether to return `null` if the new lines contain only what the log itself writes at each start
-   * and upload.
-   */
+  /** Whether to return `null` if all new lines are about the log itself. */
   onlyIfEvent: boolean;
   manifest: Record<string, string | number | null>;
 }
@@ -27,7 +24,7 @@ export interface LogBundle {
 }
 
 export interface NativeLog {
-  /** Opens the app's diagnostic log. Returns what the log's status shows as `opened`. */
+  /** Opens the app's diagnostic log. Returns its folder, which the log's status shows. */
   open(profile: 'test' | 'prod'): unknown;
   /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;
@@ -134,5 +131,4 @@ function parsed(line: string): unknown {
   }
 }
 
-/** `null` on platforms that can't keep a log. */
 export const nativeLog: NativeLog | null = createFileLog();

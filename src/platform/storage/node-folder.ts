@@ -20,8 +20,8 @@ function makeTemporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'messenger-'));
   const remove = () => rmSync(folder, { recursive: true, force: true });
   process.once('exit', remove);
-  // Test runners end the process by these signals. Without a handler there would be no "exit"
-  // event, and the temporary folder wouldn't be deleted.
+  // Test runners send these signals. They end the process without an "exit" event, so the folder
+  // has to be deleted here.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, () => {
       remove();

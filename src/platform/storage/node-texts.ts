@@ -3,7 +3,10 @@ import SqliteFile from 'better-sqlite3-multiple-ciphers';
 import type { KeyValueStore } from './key-value';
 import { nodeFolder } from './node-folder';
 
-/** Stores texts by key when the app runs in Node. They remain even if the process is killed. */
+/**
+ * Stores texts by key when the app runs in Node. If `MESSENGER_DATA` names a folder, they remain
+ * even if the process is killed.
+ */
 export function createNodeTexts(folderName: string): KeyValueStore {
   let opened: ReturnType<typeof openTexts> | undefined;
   const texts = () => {

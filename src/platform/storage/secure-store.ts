@@ -11,15 +11,17 @@ export interface SecureStoreOptions {
    */
   accessible?: 'whenUnlocked' | 'afterFirstUnlock';
   /**
-   * Protects the entry by a biometric check at each reading and writing. The check shows this text.
+   * Protects the entry by a biometric check, which shows this text. It takes place at each reading
+   * and writing, but on iPhones not when the entry is created.
    */
   biometricPrompt?: string;
 }
 
 /**
- * Stores texts of any length, which are never part of a backup. If the phone is locked, the error's
- * message contains "User interaction is not allowed". After a failed biometric check it contains
- * "cancel", "not enrolled" or "not available".
+ * Stores texts of any length, which are never part of a backup. If an entry can't be used because
+ * the phone is locked, the error's message contains "User interaction is not allowed". If a
+ * biometric check is cancelled or impossible, it contains "cancel", "not enrolled" or "not
+ * available".
  */
 export interface SecureStore {
   getItem(key: string, options?: SecureStoreOptions): Promise<string | null>;

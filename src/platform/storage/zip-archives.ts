@@ -32,7 +32,7 @@ const CODES: Record<string, string> = {
   'Encryption method not supported': 'ERR_UNSUPPORTED_ENCRYPTION',
 };
 
-// The pieces are small because phones unpack on the thread that also draws.
+// The pieces are small because phones unpack them on the thread that runs the rest of the app.
 configure({ useWebWorkers: false, chunkSize: 64 * 1024 });
 
 class ArchiveReader extends Reader<FileHandle> {
@@ -69,8 +69,8 @@ export const zipArchives: ZipModule = {
 
   verifyPasswordLimited: (archive, password, maxBytes) =>
     reading(archive, async (entries, signal) => {
-      // The password is checked by unpacking the smallest entry. The quick check accepts one in 256
-      // wrong passwords, and an empty entry proves as little.
+      // The password is checked by unpacking the smallest entry. The quick check of the older
+      // encryption accepts one in 256 wrong passwords, and an empty entry proves as little.
       let smallest: Entry | undefined;
       for await (const entry of entries) {
         if (!entry.encrypted || entry.directory) continue;
@@ -176,7 +176,7 @@ async function unpack(
 
 /**
  * Whether the error has a code of the file system or of this module. Codes that begin with "Z_"
- * don't count: they come from the decompression in Node and browsers.
+ * don't count: they come from Node's decompression.
  */
 const isCoded = (error: unknown) => {
   const { code } = Object(error) as { code?: unknown };

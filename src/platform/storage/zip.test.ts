@@ -70,8 +70,8 @@ test.each([
   const folder = newFolder();
   const unlocked = zip.unzipLimited(archive, folder, 'a', LIMIT);
   await expect(unlocked).rejects.toEqual(coded('ERR_PASSWORD_REQUIRED'));
-  // The quick check of the older encryption accepts one in 256 wrong passwords, so some of these
-  // 300 pass it.
+  // The quick check of the older encryption accepts one in 256 wrong passwords, so about one of
+  // these 300 passes it.
   for (let guess = 0; guess < (zipCrypto ? 300 : 3); guess++) {
     const wrong = zip.verifyPasswordLimited(archive, `${guess}`, LIMIT);
     await expect(wrong).rejects.toEqual(coded('ERR_WRONG_PASSWORD'));

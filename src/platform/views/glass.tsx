@@ -22,7 +22,7 @@ export function GlassView({ glassStyle, ...props }: GlassViewProps): ReactNode {
 export interface BlurViewProps extends ViewProps {
   /** The strength of the blur and its tint, from 0 to 100. */
   intensity: number;
-  /** The radius of the blur is `intensity` divided by this. */
+  /** The radius of the blur is `intensity` divided by this. iPhones ignore it. */
   reductionFactor: number;
   tint: 'light' | 'dark';
   /**

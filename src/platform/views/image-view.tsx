@@ -3,12 +3,15 @@ import type { ImageStyle, StyleProp } from 'react-native';
 import { viewableAddress } from '@/platform/storage/viewable-address';
 
 export interface ImageViewProps {
-  /** The address of a file or of a picture in the photo library. */
+  /** The address of a file or of a picture in the photo library, or a "data:" address. */
   uri: string;
   /** "cover" by default. */
   fit?: 'cover' | 'contain';
   style?: StyleProp<ImageStyle>;
-  /** The picture's own size in pixels. */
+  /**
+   * Gets the picture's size in pixels. On Android it can be smaller than the file's, but has the
+   * same proportions.
+   */
   onLoad?: (size: { width: number; height: number }) => void;
   /** Called when the picture is visible on the screen. */
   onDisplay?: () => void;

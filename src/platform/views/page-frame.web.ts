@@ -2,8 +2,8 @@ import type { PageWebViewProps } from './web-view';
 
 /**
  * The frame's first document. It opens a channel, over which the app sends first the page's content
- * and then scripts to run. If the page navigates away, the new page has no channel to the app. With
- * `srcdoc`, a large page would take a second longer to load.
+ * and then scripts to run. If the page navigates away, the new page has no channel to the app. If
+ * `srcdoc` held the page itself, a large one would take a second longer to load.
  */
 const CHANNEL = `<script>
 {
@@ -42,8 +42,8 @@ interface PageFrameOptions {
 
 /**
  * Shows a page in a frame without an origin, so that it can't access the app's data. The frame has
- * no address, because the app's security policy forbids such frames: a script could navigate to a
- * server and send data in the address.
+ * no address, because the app's security policy forbids frames with one: a script could navigate to
+ * a server and send data in the address.
  */
 export function openPageFrame(
   place: HTMLElement,

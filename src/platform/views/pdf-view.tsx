@@ -11,10 +11,10 @@ export interface PdfViewProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Whether the system shows PDFs itself. */
+/** False in browsers, where `PdfView` shows nothing. */
 export const hasPdfView: boolean = true;
 
-/** Shows all pages in the full width of the view. Links don't work. */
+/** Shows all pages in the full width of the view. Only links within the PDF work. */
 export const PdfView = ({
   uri,
   password = '',
@@ -35,9 +35,10 @@ export const PdfView = ({
 );
 
 /**
- * The PDF package decodes the address, and on iPhones it is decoded a second time: a file named
- * "50%.pdf" would crash the app. So "%" is encoded once more. On Android the package needs the
- * "file://", because it takes a path with a colon for another kind of address.
+ * The PDF package removes one "file://" from the address and decodes it. Then it is decoded a
+ * second time: on iPhones, a file named "50%.pdf" would crash the app. So "%" is encoded once more.
+ * On Android a "file://" has to remain, because the package takes a path with a colon for another
+ * kind of address.
  */
 function addressFor(uri: string): string {
   const encoded = uri.replaceAll('%', '%25');

@@ -3,8 +3,8 @@ import type { StyleProp, ViewStyle } from 'react-native';
 import { WebView } from 'react-native-webview';
 
 /**
- * "load": the page couldn't be loaded. "http": the server refused it. "process": the process that
- * drew the page has ended.
+ * "load": the page couldn't be loaded, or has navigated away. "http": the server refused it.
+ * "process": the process that drew the page has ended.
  */
 export type PageFailure = 'load' | 'http' | 'process';
 

@@ -22,7 +22,9 @@ export interface ZoomAreaProps {
   zoomed: boolean;
   /** Called with `true` as soon as two fingers begin to zoom. */
   onZoomChange: (zoomed: boolean) => void;
-  /** Called when fingers begin or stop moving or zooming the content. */
+  /**
+   * Called when fingers begin or stop moving or zooming the content. In browsers only for zooming.
+   */
   onGesture?: (isMoving: boolean) => void;
   children: ReactNode;
 }

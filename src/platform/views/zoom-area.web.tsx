@@ -17,8 +17,8 @@ interface Point {
 const AT_REST: Zoom = { scale: MIN_IMAGE_ZOOM, offset: { x: 0, y: 0 } };
 
 /**
- * The zoom per unit of the mouse wheel. Browsers report two fingers on a touchpad as a wheel with
- * the Ctrl key.
+ * The zoom per unit of the mouse wheel. Browsers report a pinch on a touchpad as a wheel with the
+ * Ctrl key.
  */
 const WHEEL_ZOOM = 0.002;
 const TOUCHPAD_ZOOM = 0.01;

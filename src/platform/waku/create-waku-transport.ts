@@ -29,9 +29,7 @@ interface WakuTransportPorts<R extends Relay> extends WakuLog {
   nodeKey(): Promise<string>;
   relays(): Promise<readonly R[]>;
   relaySelector: {
-    /**
-     * Returns the peer id of the best relay. Empty if none is known to be better than the others.
-     */
+    /** Returns the peer id of the relay to prefer. Empty if none is known to be good. */
     preferredPeerId(relays: readonly R[]): string;
     reportFailure(peerId: string): void;
   };

@@ -4,8 +4,8 @@ import { checkErr, subscribeError, type WakuNativeModule } from './waku-native';
 const TIMEOUT_MS = 10_000;
 
 /**
- * Why a subscription failed: "rejected" means that the relay refused it, "threw" that the relay
- * couldn't be asked.
+ * Why a subscription failed: "rejected" means that the relay refused it or didn't answer, "threw"
+ * that this device's relay client failed.
  */
 export interface Refusal {
   kind: 'rejected' | 'threw';

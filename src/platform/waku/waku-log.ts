@@ -12,8 +12,8 @@ export interface WakuLog {
   /** Writes to the log that explains why a call or message didn't arrive. */
   logCall(message: string, ctx: Context): void;
   /**
-   * Like `logCall`, for messages that repeat. Those with the same `key` are written at most every
-   * ten minutes, with the number of those left out.
+   * Like `logCall`, for messages that repeat. Unless a call is in progress, those with the same
+   * `key` are written at most every ten minutes, with the number of those left out.
    */
   logNoise(key: string, level: 'info' | 'warn', message: string, ctx: Context): void;
 }

@@ -14,7 +14,7 @@ export function checkErr(answer: string | null | undefined): void {
   if (error) throw new Error(`waku-native: ${error}`);
 }
 
-/** Returns why a subscription was refused, or `undefined` if it was accepted. */
+/** Returns why a subscription failed, or `undefined` if it was accepted. */
 export function subscribeError(answer: string | null | undefined): string | undefined {
   const whole = parsed(answer);
   const error = errorOf(whole);

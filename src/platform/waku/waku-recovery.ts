@@ -1,7 +1,7 @@
 /**
- * Notifies the app when subscriptions deliver again, so that it can fetch missed messages. Several
- * topics are usually subscribed together: the app is notified after the first one, and again at the
- * end if more have followed.
+ * Notifies the app when a relay has accepted subscriptions, so that it can fetch the messages it
+ * missed before. Several topics are usually subscribed together: the app is notified after the
+ * first one, and again at the end if more have followed.
  */
 export function createSubscriptionRecovery(notify: () => void) {
   let pending = 0;
@@ -9,8 +9,8 @@ export function createSubscriptionRecovery(notify: () => void) {
 
   return {
     /**
-     * Notes that a subscription is queued. Call the returned function when it has succeeded or
-     * failed.
+     * Notes that a topic is queued to be subscribed or unsubscribed. Call the returned function
+     * when that has succeeded or failed.
      */
     begin(): () => void {
       pending += 1;
@@ -22,7 +22,7 @@ export function createSubscriptionRecovery(notify: () => void) {
       };
     },
 
-    /** Notes that a topic delivers messages again. */
+    /** Notes that a relay has accepted a subscription. Regular renewals don't count. */
     confirmed(): void {
       confirmations += 1;
       if (confirmations === 1) notify();

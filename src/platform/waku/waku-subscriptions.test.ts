@@ -40,8 +40,8 @@ async function setUp() {
 }
 
 /**
- * Simulates a connection that breaks at once, and works again after the given number of failed
- * requests.
+ * Simulates a connection that breaks at once. The given number of attempts to subscribe fail before
+ * it works again.
  */
 async function breakLine({ requests }: { requests: number }) {
   const { subscriptions, held, line, isAllHeld } = await setUp();

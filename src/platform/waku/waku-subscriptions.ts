@@ -12,8 +12,8 @@ import type { createWakuRelays, WakuLink } from './waku-relays';
 const ATTEMPTS = 4;
 const PAUSE_MS = 400;
 /**
- * The wait before the second attempt to subscribe to a topic. Each further attempt waits this much
- * longer.
+ * Added to `PAUSE_MS` before the second attempt to subscribe to a topic. Each further attempt waits
+ * this much longer.
  */
 const BACKOFF_MS = 1200;
 /** Relays drop subscriptions that aren't renewed. */
@@ -38,7 +38,10 @@ interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   pubsubTopic: string;
   relays: ReturnType<typeof createWakuRelays>;
   health: ReturnType<typeof createFilterHealth>;
-  /** Whether messages have to arrive at once. In the background, pushes wake the phone. */
+  /**
+   * Whether messages have to arrive at once. Can only be false in the background, if pushes wake
+   * the app.
+   */
   isRealtimeNeeded(): boolean;
   notifyRecovered(): void;
 }
@@ -168,8 +171,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
-      // The relay recovered while the topics were being subscribed. Those that had failed before
-      // are tried again now, because nothing else would do it soon.
+      // The relay has accepted at least one topic, so those that failed are tried again now.
+      // Nothing else would do this soon.
       else if (confirmed.size > 0) subscribeUnconfirmed();
     });
   }

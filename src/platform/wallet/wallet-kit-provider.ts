@@ -46,7 +46,7 @@ export interface WalletProvider extends EthereumProvider {
   readonly session: WalletSession | null;
   /** During `connect` the listener gets the address that has to be passed to the wallet. */
   onPairingUri(listener: (uri: string) => void): () => void;
-  /** Called when the wallet ends the session. */
+  /** The listener is called when the wallet ends the session. */
   onSessionEnd(listener: () => void): () => void;
   connect(namespaces: { required: WalletNamespace; optional: WalletNamespace }): Promise<void>;
   setDefaultChain(chain: string): void;

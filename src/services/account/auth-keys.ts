@@ -1,6 +1,6 @@
 /**
- * The storage key of the last signed-in identity. The entry is kept after signing out, so that the
- * next login is quick.
+ * The storage key of the identity that signed in last. The entry can still exist after it has
+ * signed out, so check `AUTH_SESSION_KEY` too.
  */
 export const AUTH_ID_KEY = 'auth.identity.v1';
 

@@ -19,7 +19,10 @@ interface GroupNotesPorts {
 
 interface SavedNote {
   text: string;
-  /** The version of the store's record that contained this note. 0 if there was none. */
+  /**
+   * The version of the store's record with which this note was last synchronised. 0 if it never
+   * was.
+   */
   version: number;
   /** Whether the user's note about the group must still be sent to the store. */
   pending: boolean;
@@ -33,7 +36,7 @@ interface Note {
   shown?: string;
   syncing?: Promise<void>;
   hasFailed?: boolean;
-  /** Set while a screen waits for the note to be saved. */
+  /** Set while `setGroupNote` runs with "confirmed". */
   isBusy?: boolean;
   inTurn: ReturnType<typeof createQueue>;
 }
@@ -188,7 +191,9 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
       }
     },
 
-    /** Deletes the user's note about a group. Never rejects. */
+    /**
+     * Deletes the user's note about a group from this device. The store keeps it. Never rejects.
+     */
     async clearGroupNote(owner: Did, groupId: string): Promise<void> {
       const note = noteOf(owner, groupId);
       notes.delete(groupId);

@@ -33,10 +33,7 @@ export function createRemarkKey({ get, set, remove }: RemarkKeyPorts) {
     cacheRemarkPdk: (accountIk: KeyPair, did: Did): Promise<void> =>
       storeRemarkPdk(did, bytesToHex(deriveRemarkPdk(accountIk))),
 
-    /**
-     * Loads the key that encrypts the identity's settings and notes about groups on servers. Null
-     * if this device doesn't have it.
-     */
+    /** Loads the account data key. Null if this device doesn't have it. */
     async loadRemarkPdk(did: Did): Promise<Uint8Array | null> {
       const key = await get(nameOf(did));
       return key && /^([0-9a-f]{2})+$/i.test(key) ? hexToBytes(key) : null;

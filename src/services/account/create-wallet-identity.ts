@@ -36,8 +36,9 @@ export function createWalletIdentity(ports: WalletIdentityPorts) {
   }
 
   /**
-   * Loads the name of the blockchain on which the wallet identity was created, from the settings
-   * that its devices share. They take precedence over the copy on this device.
+   * Shares the name of the blockchain on which the wallet identity was created, through the
+   * settings that its devices share. If these already contain a name, it replaces the one on this
+   * device.
    */
   async function syncWalletCreationChain(
     did: Did,
@@ -114,8 +115,8 @@ const chainOf = (record: unknown): WalletCreationChain | undefined =>
 
 /**
  * Reads the name of the blockchain on which the wallet identity was created, from the settings that
- * its devices share. Undefined if they contain none. Throws if the format is unknown, because a
- * newer version of the app may have written it.
+ * its devices share. Undefined if they contain none. Throws if this device can't decrypt them, or
+ * if the format is unknown, because a newer version of the app may have written it.
  */
 function sharedChain(blob: SettingsBlob | null): WalletCreationChain | undefined {
   if (!blob) throw new Error('Wallet identity settings cannot be decrypted');

@@ -11,7 +11,7 @@ import { logRefusal } from '@/services/http/refusals';
 import type { NameOutcome } from '@/services/name/name-gateway';
 import type * as server from './profile-service';
 
-/** The public names and picture of the signed-in identity. */
+/** The public names and picture of one of the user's identities. */
 export interface MyProfile {
   nickname?: string;
   username?: string;
@@ -130,8 +130,8 @@ export function createMyProfile(ports: MyProfilePorts) {
   }
 
   /**
-   * Loads the profile from the server before the first write, because each write replaces all of
-   * it.
+   * Loads the profile from the server before the first write. Otherwise, a new picture would remove
+   * the nickname, because the two are always sent together.
    */
   async function beforeWriting(did: DidHex): Promise<void> {
     await reading;
@@ -257,9 +257,9 @@ export function createMyProfile(ports: MyProfilePorts) {
 const FIELDS = ['nickname', 'username', 'avatarRef', 'version'] as const;
 
 /**
- * Chooses the newer of two profiles. Only the username is always the server's, because the name
- * server decides about it. Versions are times. A version in the future is ignored, because
- * otherwise no later profile would ever count as newer.
+ * Takes nickname and picture from the newer profile, but keeps a nickname that wasn't sent yet. The
+ * username is the server's, unless that is unknown. Versions are times. A local version in the
+ * future is ignored, because otherwise the server's profile would never count as newer.
  */
 export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyProfile {
   const { version = 0 } = local;

@@ -10,8 +10,8 @@ type Notifier = (
 let notify: Notifier | null = null;
 
 /**
- * Sets the function that tells the user's other devices to load changed data. Pass null when there
- * is no connection to a relay.
+ * Sets the function that tells the user's other devices to load changed data. Pass null when
+ * messaging stops.
  */
 export function setPrefCommittedNotifier(notifier: Notifier | null): void {
   notify = notifier;
@@ -30,7 +30,8 @@ export async function notifyAccountPrefs(owner: Did): Promise<void> {
 /**
  * Removes a device with `remove`, and makes it notice this at once: it is told to load data, which
  * the store then refuses. The message is encrypted before the removal, because afterwards nobody
- * can encrypt for that device, and is sent after the removal.
+ * can encrypt for that device, and is sent after the removal. If there is no connection or nobody
+ * to tell, `remove` isn't called.
  */
 export async function notifyRemoval(owner: Did, remove: () => Promise<void>): Promise<void> {
   await notify?.(owner, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS, remove);

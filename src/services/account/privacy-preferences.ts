@@ -38,8 +38,8 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
   let wanted: Did = '';
   let loading: Promise<void> | null = null;
   /**
-   * Whether the settings must be loaded again, because another device has changed them, or the
-   * store has refused a change.
+   * Whether the settings must be loaded again, because another device may have changed them, or a
+   * change couldn't be saved.
    */
   let isOutdated = false;
 

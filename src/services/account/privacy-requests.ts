@@ -21,7 +21,7 @@ export interface PrivacyPrefs {
   seeAllowlist: Did[];
   callAllowlist: Did[];
   hideReadReceipt: boolean;
-  /** Grows with each change of the settings. 0 if the store has none yet. */
+  /** Grows with each change of the settings. 0 before the first one. */
   version: number;
 }
 

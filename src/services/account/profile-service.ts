@@ -51,8 +51,9 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       server.putProfile({ did: normalizeDid(did), nickname: nickname.trim() }),
 
     /**
-     * Sends the profile with its picture, at most twice. After a failure, checks whether the store
-     * has received the picture anyway. An empty `avatarRef` removes the picture.
+     * Sends the profile with its picture. After a temporary error, checks whether the store has
+     * received the picture anyway, and if not, sends it once more. An empty `avatarRef` removes the
+     * picture.
      */
     async pushAvatarProfileWithRetry(
       did: Did,
@@ -84,7 +85,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
 
     /**
      * Loads the profile from the store and the name server. Fields that neither returns are
-     * missing. The username is empty if it was given up.
+     * missing. An empty username means that the identity has none.
      */
     async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
       const [profile, card] = await Promise.all([
@@ -100,8 +101,9 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
     },
 
     /**
-     * Changes the username at the name server. `held` is the name known on this device, in case the
-     * name server returns none.
+     * Changes the username at the name server, which has different requests for a first name and
+     * for a new one. `held` is the current name on this device, and only counts if the name server
+     * returns none.
      */
     async setUsernameOnNs(
       did: Did,

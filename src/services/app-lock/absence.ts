@@ -1,5 +1,6 @@
 /**
- * How long the user may stay in a system screen, such as the photo picker, before the app locks.
+ * How long the user may stay in a system screen, such as the photo picker, even if the app would
+ * normally lock earlier.
  */
 const SYSTEM_UI_GRACE_MS = 300_000;
 

@@ -80,7 +80,8 @@ describe('at start', () => {
     await lock.hydrateAppLock(true);
     expect(lock.appLockLocked()).toBe(true);
 
-    // A push may start the app while the phone itself is locked. The settings can't be read then.
+    // After a restart of the phone, a push may start the app before the phone was unlocked. The
+    // settings can't be read then.
     const working = ports.secureGet.getMockImplementation();
     ports.secureGet.mockRejectedValue(refusal);
     const hidden = start();

@@ -26,8 +26,8 @@ interface VaultPorts {
 }
 
 /**
- * Unlocks the app by face or fingerprint. This takes the system's dialog, and on some phones also a
- * stored token that the phone only releases after a successful check.
+ * Unlocks the app by face or fingerprint. Unless `useSystemBiometrics` is set, this takes a stored
+ * token that the phone only releases after a successful check.
  */
 export function createBiometricVault(ports: VaultPorts) {
   const { useSystemBiometrics, localAuth, secureStore } = ports;

@@ -62,7 +62,10 @@ export const verifyPin = (pin: string, { hash, salt }: LockConfig, digest: Diges
 export const isSameHash = (a: string, b: string): boolean =>
   equalBytes(utf8ToBytes(a), utf8ToBytes(b));
 
-/** Returns the waiting time in milliseconds. It doubles with each further wrong PIN. */
+/**
+ * Returns the waiting time in milliseconds. It doubles with each further wrong PIN, up to five
+ * minutes.
+ */
 export const cooldownFor = (fails: number): number =>
   fails < FAILS_BEFORE_COOLDOWN
     ? 0
@@ -87,8 +90,8 @@ export const limitCooldown = (config: LockConfig, now: number): LockConfig => ({
 });
 
 /**
- * Whether the user has left the app. A system dialog that covers the app doesn't count as leaving
- * it.
+ * Whether the user has left the app. On iPhones, a system dialog that covers the app doesn't count
+ * as leaving it.
  */
 export const isLeavingForeground = (state: AppState): boolean => state === 'background';
 

@@ -20,7 +20,7 @@ export function createLocalIdentity(ports: LocalIdentityPorts) {
   return {
     /**
      * Finds the identity on this phone that belongs to a sign-in and isn't revoked. Call this
-     * before restoring an identity from its backup: that would register this phone as a new device,
+     * before restoring an identity from its backup: that may register this phone as a new device,
      * even if the user then decides not to use the identity. Rejects if the store can't be asked
      * whether the identity is revoked.
      */

@@ -5,7 +5,7 @@ import type { OidcKind } from '@/services/identity/account-seed';
 export interface OidcToken {
   idToken: string;
   kind: OidcKind;
-  /** The issuer that the token must have. */
+  /** The issuer to assume if the token names none. */
   iss: string;
 }
 
@@ -17,8 +17,8 @@ interface Inspected {
 }
 
 /**
- * Reads the values of an id token that the screens need. The log only says whether the token is
- * valid, and contains no personal data.
+ * Reads the values of an id token that the screens need. Also logs why servers may refuse the
+ * token, but no personal data.
  */
 export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): Inspected {
   const { aud = '', iss: issuer = '', sub, email = '' } = decodeJwtClaims(idToken);
@@ -31,7 +31,7 @@ export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): 
   return { email, isOwn };
 }
 
-/** Describes a server's refusal for the log. */
+/** Describes for the log why a sign-in has failed. */
 export function refusalOf(error: unknown): string {
   const { code = '', status = '', message = '' } = Object(error);
   return `code=${code} status=${status} msg=${message}`;

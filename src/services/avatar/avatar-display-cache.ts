@@ -38,7 +38,7 @@ export function useCachedAvatarUri(
   return displayed ?? fallback;
 }
 
-/** The reference of the picture whose address `useCachedAvatarUri` returns. */
+/** The reference of the last picture of this person or group that was ready to be shown. */
 export function useDisplayedAvatarRef(
   kind: AvatarTarget['kind'],
   targetId: Did | string,

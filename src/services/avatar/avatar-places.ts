@@ -14,11 +14,11 @@ export function avatarId(id: Did | string): DidHex | null {
 export const ownAvatarFolder = (owner: DidHex): string =>
   `${fileSystem.documentFolder}own-avatar/${owner}/`;
 
-/** Pictures of other people and groups that this identity has seen. */
+/** Pictures of people and groups that this identity has seen. */
 export const seenAvatarFolder = (account: DidHex): string =>
   `${fileSystem.documentFolder}avatar-cache/${account}/`;
 
-/** The file for a picture that is shown while nobody is signed in. */
+/** The file for a picture that is downloaded before `avatar-display-cache` has loaded. */
 export const looseAvatarFile = (key: AvatarRef): string =>
   `${fileSystem.cacheFolder}avatar-${key.replace(/[^A-Za-z0-9]/g, '_')}`;
 

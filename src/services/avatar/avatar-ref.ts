@@ -25,8 +25,8 @@ export const avatarKey = (sha256: string): AvatarKey => `avatar/${sha256}`;
 export const isAvatarKey = (ref: MaybeRef): ref is AvatarKey => avatarHash(ref) !== null;
 
 /**
- * The name under which the picture is stored on the media server. Null for built-in pictures and
- * invalid values.
+ * The hash of an uploaded picture, which is also the name of its file on this device. Null for
+ * built-in pictures and invalid values.
  */
 export function avatarHash(ref: MaybeRef): string | null {
   const [, hash] = /^avatar\/([0-9a-fA-F]{64})$/.exec(ref ?? '') ?? [];

@@ -208,7 +208,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
       return kept.filter((ref) => here.has(avatarHash(ref) ?? ''));
     },
 
-    /** Deletes an identity's stored pictures when the identity is removed from this device. */
+    /** Deletes the pictures that an identity has seen, because it is removed from this device. */
     async removeAvatarAccountFiles(account: DidHex): Promise<void> {
       const owner = avatarId(account);
       if (!owner) return;

@@ -27,9 +27,7 @@ interface AvatarMediaPorts {
   ownAvatars: typeof localCache;
 }
 
-/**
- * Uploads pictures. Also loads them where `avatar-display-cache` can't, such as before signing in.
- */
+/** Uploads pictures. Also loads those that are shown before `avatar-display-cache` has loaded. */
 export function createAvatarMedia({
   drawAvatar,
   presignMedia,
@@ -160,8 +158,8 @@ export function createAvatarMedia({
     },
 
     /**
-     * Call this when the user removes their picture. Set `removeFiles` when the identity is removed
-     * from this device.
+     * Call this when the user has replaced their picture with a built-in one. Set `removeFiles`
+     * when the identity is removed from this device.
      */
     async clearOwnAvatarDisplay(did: Did, removeFiles = false): Promise<void> {
       const owner = avatarId(did);

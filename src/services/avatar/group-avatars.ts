@@ -11,8 +11,8 @@ interface GroupAvatarsPorts {
 }
 
 /**
- * Pictures by group id. Null means that the picture was removed. A Map, because strangers choose
- * group ids, and a plain object has inherited keys such as "toString".
+ * Pictures by group id. Null means that there is none. A Map, because strangers choose group ids,
+ * and a plain object has inherited keys such as "toString".
  */
 type Pictures = ReadonlyMap<string, AvatarRef | null>;
 

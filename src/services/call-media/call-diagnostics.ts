@@ -63,7 +63,7 @@ export function createCallDiagnostics(ports: DiagnosticsPorts) {
 
     /**
      * Enters the room. If `withKeys` is false, this device's key isn't set. The others should then
-     * get only noise from it, which proves the encryption.
+     * get no sound or picture from it, which proves that nothing is sent unencrypted.
      */
     async connect(room: TestRoom, withKeys: boolean, log: Log): Promise<SfuConnection> {
       if (!session) throw new Error('Device session unavailable');

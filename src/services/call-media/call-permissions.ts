@@ -93,8 +93,8 @@ export function createCallPermissions({
     cameraPermissionGranted: async (): Promise<boolean> => (await read('camera')).granted,
 
     /**
-     * Asks for the permission to use microphone and camera, as far as the call needs them. After a
-     * refusal, it doesn't ask again, even if the system would allow that.
+     * Asks for the permission to use microphone and camera, as far as the call needs them and the
+     * system still shows the question.
      */
     async ensureCallPermissions(
       mediaType: 'audio' | 'video',

@@ -22,7 +22,7 @@ interface LocalPublishingPorts {
 }
 
 export interface MediaStats {
-  /** How much sound and video was sent so far, in kilobits. */
+  /** How much was sent so far, in kilobits. Counts only one track, not sound and video together. */
   txKbits?: number;
   rttMs?: number;
   packetLoss?: number;

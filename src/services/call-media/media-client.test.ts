@@ -166,7 +166,7 @@ test('a camera that is off stays off when it is turned round', async () => {
   const resolution = expect.objectContaining({ width: 1280, height: 720 });
   expect(restart).toHaveBeenCalledWith({ facingMode: 'environment', resolution });
 
-  // The second call comes while the first is still running.
+  // The camera is switched while it is still being turned off.
   await Promise.all([ann.unpublishLocal('video'), ann.switchCamera('front')]);
   expect(restart).toHaveBeenCalledOnce();
   await ann.publishLocal('video', 'front');

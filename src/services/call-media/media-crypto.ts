@@ -24,7 +24,7 @@ import { didOfIdentity, isDeviceIdentity } from './participant-identity';
  */
 export const MAX_ACTIVE_GENERATIONS = 16;
 
-/** Whether group meetings change their secret while they run. */
+/** Not used. Group meetings keep their secret while they run. */
 export const MMS_ROTATION_ENABLED: boolean = false;
 
 export interface MeetingSecret {
@@ -70,7 +70,10 @@ export function createMediaCrypto() {
   }
 
   return {
-    /** Creates a secret without storing it. To store it, call `remember` or `rekey`. */
+    /**
+     * Creates the id and the secret of a new meeting. To store the secret, call `remember` or
+     * `rekey`.
+     */
     newMeetingSecret(): MeetingSecret {
       const meetingId = generateMeetingId();
       return { mms: generateMeetingSecret(), meetingId, meetingIdStr: encodeMeetingId(meetingId) };
@@ -128,8 +131,8 @@ export function createMediaCrypto() {
     activeGenerations: (): number[] => [...secrets.keys()],
 
     /**
-     * Overwrites a secret of the meeting. Its number stays taken, so that no other secret can get
-     * that number.
+     * Overwrites a secret of the meeting with zeros. It isn't removed, so `mmsOf` then returns the
+     * zeros.
      */
     retireGeneration(generation: number): void {
       const mms = secrets.get(generation);

@@ -1,8 +1,8 @@
 /** How often a meeting's connection to its server, and its sound and video, are checked. */
 export const CALL_HEARTBEAT_MS = 2000;
 /**
- * A meeting counts as lost if the connection to its server, or its sound and video, have been gone
- * for this long.
+ * How long a meeting's sound and video may be gone before it counts as lost. The same holds for the
+ * connection to its server, but only if sound and video are gone too.
  */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
 /** How long a connection's quality must be poor before it counts as weak, because it flickers. */

@@ -5,8 +5,8 @@ import type { Did } from '@/lib/did';
 const SEPARATOR = '#';
 
 /**
- * From this client version on, the server of a 1:1 call names participants by DID and device, and
- * not only by DID.
+ * The client version that this device reports in 1:1 calls. From this version on, the server names
+ * participants by DID and device, and not only by DID.
  */
 export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 

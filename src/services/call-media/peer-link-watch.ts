@@ -22,8 +22,8 @@ interface PeerLinkPorts {
 export type PeerLinkWatch = ReturnType<typeof createPeerLinkWatch>;
 
 /**
- * Reports when the other side's connection is lost, and when that has lasted too long. Nothing is
- * reported while this device's own connection is down.
+ * Reports when the other side's connection is lost or back, and when the loss has lasted too long.
+ * While this device's own connection is down, the other side's doesn't count as lost.
  */
 export function createPeerLinkWatch(ports: PeerLinkPorts) {
   let call: ObservedCall | null = null;

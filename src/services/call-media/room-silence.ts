@@ -67,7 +67,7 @@ export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
   for (const track of starting) attempt(() => track.stop());
 }
 
-/** Stops one track. A failure is only logged, so that the other tracks are still stopped. */
+/** Silences or stops one track. A failure is only logged, so that the other tracks follow. */
 function attempt(step: () => void): void {
   try {
     step();

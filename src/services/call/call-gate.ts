@@ -29,8 +29,8 @@ export interface CallGatePorts {
 
 /**
  * Whether a call from this person may ring. If the contacts or the privacy settings aren't loaded
- * yet, it may, because relays have already checked the call. They don't check invitations to
- * meetings, so `mayCall` first waits for the contacts and settings.
+ * yet, it may, because relays have already checked the call. They don't check invites to
+ * conferences, so `mayCall` first waits for the contacts and settings.
  */
 export function mayRing(
   { contacts, privacyPrefs }: CallGatePorts,

@@ -33,7 +33,7 @@ export interface CallManagerPorts {
   media: CallMediaPort;
   /** Stores how a call ended until the peer was told and the chat history shows it. */
   recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'noteSound' | 'local'>;
-  /** Turns on microphone, camera and loudspeaker. */
+  /** Turns on microphone and loudspeaker, but not the camera. */
   startDevices(state: CallState): Promise<void>;
   notify(text: string): void;
   onRecord(record: CallEndRecord): void;
@@ -61,8 +61,8 @@ export type CallManager = ReturnType<typeof createCallManager>;
  *   any of them ─ hang-up, end of the meeting, timeout, failure → ending → ended → idle
  *
  * The meeting on the media server decides who answered and when the call is over. Messages only
- * invite people and report missed calls. Events that change the call are handled one after another
- * in a queue.
+ * invite people, and tell how a call ended in case a device hasn't heard it from the meeting.
+ * Events that change the call are handled one after another in a queue.
  */
 export function createCallManager(ports: CallManagerPorts) {
   const { selfDid, deviceId, meetings, signaling, media, recovery } = ports;
@@ -193,7 +193,10 @@ export function createCallManager(ports: CallManagerPorts) {
 
     onSignal: events.onSignal,
 
-    /** Drops the call without showing it in the chat, because the account is being signed out. */
+    /**
+     * Drops the call, because the account is being signed out. The chat shows it after the next
+     * sign-in, when `recovery` has found out how it ended.
+     */
     reset(): void {
       const { meetingId } = call.get();
       if (meetingId) {

@@ -1,8 +1,8 @@
 import { wait } from '@/lib/wait';
 
 /**
- * How long the network must stay the same before the app connects to the media server again. A
- * phone often switches several times in a row.
+ * How long the network must stay the same before the app prepares the connection to the media
+ * server. A phone often switches several times in a row.
  */
 const DELAY_MS = 300;
 
@@ -11,11 +11,14 @@ interface PrewarmPorts {
   loadNetwork(): Promise<Pick<typeof import('./call-network'), 'observeCallNetwork'>>;
 }
 
-/** Keeps the media server connected while a conversation is open, so that calls start faster. */
+/**
+ * Prepares the connection to a media server while a conversation is open, so that calls start
+ * faster.
+ */
 export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPorts) {
   /**
-   * The network that the media server was last reached through. Remembered between conversations,
-   * because the phone may change its network while none is open.
+   * The network that was reported last. Remembered between conversations, because the phone may
+   * change its network while none is open.
    */
   let lastNetwork: string | undefined;
 
@@ -29,7 +32,10 @@ export function createChatCallPrewarm({ loadConnection, loadNetwork }: PrewarmPo
     if (!signal.aborted) connection.prewarmSfu();
   }
 
-  /** Keeps the media server connected until the returned function is called. */
+  /**
+   * Prepares the connection now and after each change of the network, until the returned function
+   * is called.
+   */
   function startChatCallPrewarm(): () => void {
     const start = new AbortController();
     let latest = new AbortController();

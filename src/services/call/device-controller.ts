@@ -193,7 +193,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     },
 
     /**
-     * Turns off microphone, camera and loudspeaker, and resets their state for the next call. Works
+     * Turns off microphone and camera, and resets the state of all devices for the next call. Works
      * even if they were never used.
      */
     async stop(): Promise<void> {

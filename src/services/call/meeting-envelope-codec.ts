@@ -25,7 +25,9 @@ import type {
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { decodeBundle } from '@/services/wire/relay-codec';
 
-/** To recognise repeats, this many signals of a meeting are remembered in each direction. */
+/**
+ * How many signals a meeting can have in each direction. All are remembered, to recognise repeats.
+ */
 const CAPACITY = 2048;
 
 interface MeetingEnvelopeOptions {

@@ -21,7 +21,7 @@ export function taskRemovalAction({
 
 /**
  * Ends calls and meetings when the user swipes the app away, because without a screen they couldn't
- * hang up. Never rejects.
+ * hang up. Errors are only logged.
  */
 export function createTaskRemoval({ calls, conferenceState, loadMeetings }: TaskRemovalPorts) {
   async function end(): Promise<void> {

@@ -13,13 +13,15 @@ type Call = Pick<CallState, 'phase' | 'connectedAt'>;
 
 type Meeting = Pick<ConferenceState, 'meetingId' | 'seededFromInvite' | 'conn'>;
 
-/** No voice message can be recorded while a call or a meeting uses the microphone. */
+/**
+ * No voice message can be recorded during a call or a meeting. One that only rings doesn't count.
+ */
 export const voiceMessageBlocked = (call: Call, meeting: Meeting): boolean =>
   hasSound(call) || isInMeeting(meeting);
 
 /**
- * Whether the call uses the microphone. A call that ends unanswered doesn't, and must not cancel a
- * voice message that is being recorded.
+ * Whether the two people can talk or are being connected. A call that ends unanswered must not
+ * cancel a voice message that is being recorded.
  */
 const hasSound = ({ phase, connectedAt }: Call): boolean =>
   PHASES_WITH_SOUND.has(phase) || (phase === 'ending' && connectedAt !== undefined);

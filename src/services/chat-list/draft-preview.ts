@@ -2,7 +2,10 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import type { ConversationDraft } from '@/services/chat/conversation-draft';
 
 export const DRAFT_PREFIX = '草稿：';
-/** The space at the end separates the badge from the message. */
+/**
+ * The space at the end belongs to the key in the catalogs. The one that is shown is added by
+ * `MentionBadge`.
+ */
 export const MENTION_BADGE_TEXT = '[有人@我] ';
 export const MENTION_BADGE_COLOR = '#EF4444';
 

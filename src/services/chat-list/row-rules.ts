@@ -7,8 +7,8 @@ import { messagePreview, messagePreviewIcon } from '@/services/chat/view/message
 import { isMention } from './draft-preview';
 
 /**
- * Whether a row of the chat list shows that the last message was read. A row with a prefix such as
- * "[Draft]" doesn't, because its text isn't the last message.
+ * Whether a row of the chat list shows that the last message was read. A row that begins with
+ * "Draft:" or "[You were mentioned]" doesn't.
  */
 export const showRowReadReceipt = (last: ChatMessage | undefined, hasPrefix: boolean): boolean =>
   !hasPrefix && !!last?.fromMe && !last.system && last.status === 'read';
@@ -44,7 +44,8 @@ export function mentionTargetOf(
 }
 
 /**
- * Returns the last message as one line. The app's labels for media are translated, captions aren't.
+ * Returns the text that the chat list shows for a message. The app's labels for media are
+ * translated, captions aren't.
  */
 export function lastMessageText(last: ChatMessage | undefined, translate: Translator): string {
   if (!last) return '';

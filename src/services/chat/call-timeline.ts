@@ -174,8 +174,8 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
 
   return {
     /**
-     * Adds the record of a call to the chat with `peer`. Fails if the record can't be written or
-     * belongs to another identity.
+     * Adds the record of a call to the chat with `peer`. Fails if the call belongs to another
+     * identity. With `observation`, also fails if the record can't be written.
      */
     appendCallRecord(peer: Did, entry: CallRecordEntry): Promise<void> {
       const owner = state.ownerDid;

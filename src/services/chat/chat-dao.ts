@@ -88,8 +88,8 @@ export type ChatDao = ReturnType<typeof createChatDao>;
 
 interface ChatDaoPorts {
   /**
-   * Runs the tasks one after another. `key` is a conversation id: while this conversation's peer is
-   * calling, its tasks come first.
+   * Runs the tasks one after another. `key` is a conversation id or a peer's DID: while this peer
+   * is calling, the tasks with it come first.
    */
   dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
 }
@@ -243,8 +243,8 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
      * Writes a message, but never over one of another conversation: senders choose the ids of their
      * messages, and could name any message. With `isNew`, an existing row is only replaced if it
      * couldn't be decrypted, because a message that arrives twice must not undo edits and
-     * reactions. Returns the id of the written row, which differs from the message's if another
-     * message already had that id.
+     * reactions. If another message already has the id of a new one, the new one gets another id.
+     * Returns the message's id.
      */
     upsertMessage: (
       db: AccountDb,
@@ -416,8 +416,8 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
       }, key),
 
     /**
-     * Changes the text that the chat list shows for a call, if the call is the conversation's last
-     * message.
+     * If the call is the conversation's last message, updates the copy of its text and time in the
+     * conversation's row. `loadChats` sorts by this time.
      */
     updateCallRecordPreview: (
       db: AccountDb,

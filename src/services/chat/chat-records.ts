@@ -6,14 +6,15 @@ import type { LinkPreview } from './link-preview';
  */
 export interface MessageOrder {
   /**
-   * Milliseconds of the sender's clock. Records made on this device have their time of creation,
-   * and texts that wait to be sent have a value that sorts behind all others.
+   * Milliseconds of the sender's clock. Records made on this device have the time that they show,
+   * and messages that wait to be sent have a value that sorts behind all others.
    */
   l: number;
   /** The counter of the sender's clock, for messages within the same millisecond. */
   c: number;
   /**
-   * The sending device in hex. Records made on this device have "~~", which sorts behind all
+   * The sending device in hex, or in a private group the first half of the sender's signing key.
+   * Records made on this device and messages that wait to be sent have "~~", which sorts behind all
    * devices.
    */
   dev: string;
@@ -31,7 +32,8 @@ export type MessageStatus =
  * One of these texts:
  * - prefix, time, "-" and number (`nextLocalId`): made on this device and not sent
  * - sending device, ":" and its sequence number: received or sent. In private groups the
- *   sender's signing key takes the place of the device
+ *   sender's signing key takes the place of the device. If another message already has this id,
+ *   "~" and a hash of the text follow
  * - "call:" and the meeting's id: a call
  */
 export type MessageRowId = string;
@@ -85,7 +87,10 @@ export interface ChatMessage {
   ts: number;
   order?: MessageOrder;
   status?: MessageStatus;
-  /** The sequence number and device that an own message was sent with. Receipts refer to them. */
+  /**
+   * The sequence number and device that an own message was sent with. In a private group, the
+   * user's signing key takes the place of the device. Receipts refer to them.
+   */
   sentSeq?: number;
   sentDev?: string;
   /** The author of a message in a group. */
@@ -106,7 +111,7 @@ export interface ChatMessage {
   call?: CallRecord;
   meeting?: MeetingRecord;
   editedAt?: number;
-  /** The original text, followed by the text of each edit. */
+  /** The original text, followed by the texts of the latest edits. */
   edits?: { text: string; ts: number }[];
   linkPreview?: LinkPreview;
   /** What the user typed, if an own message was translated before sending. */
@@ -144,7 +149,10 @@ export interface Conversation {
   /** The peer's DID; empty for groups. */
   did: Did;
   groupId?: string;
-  /** What the user calls the peer, or the group's name. */
+  /**
+   * The group's name, or what the peer was called when the chat began. Screens show the latter only
+   * if they know no other name.
+   */
   name?: string;
   unread: number;
   /** The number of unread messages older than those in memory. Not stored. */
@@ -208,10 +216,7 @@ export interface TextAttempt {
    * clocks first.
    */
   takeClock?(next: () => Promise<Clock>): Promise<Clock>;
-  /**
-   * Saves the text's place in the chat before anybody can receive the text. Encryption waits until
-   * it is saved.
-   */
+  /** Saves the text's place in the chat. The text isn't published before that is done. */
   keepOrder?(order: MessageOrder): Promise<void>;
 }
 

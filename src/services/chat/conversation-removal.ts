@@ -16,7 +16,7 @@ export interface ConversationRemovalPorts
     Pick<ConversationPrefsPorts, 'prefs' | 'allMyGroups'> {
   /** The identity's database, or null while it can't be written. */
   persistable(): AccountDb | null;
-  /** Deletes the local copies of media that were still to be sent. */
+  /** Stops uploading the media of these messages, and deletes the local copies made for sending. */
   discardMediaSources(id: string, messages: readonly ChatMessage[], owner: Did | null): void;
   /** Deletes the files that deleted messages have left on this device. */
   removeDeletedCopies(db: AccountDb, owner: Did): Promise<void>;
@@ -42,15 +42,15 @@ export function createConversationRemoval(
   sessionIdOf: (conversation: Conversation) => string | null,
 ) {
   /**
-   * The conversations that are being removed, by their ids at the store. Null stands for one
-   * without such an id.
+   * The conversations that are being removed, by the ids that they have on all of the user's
+   * devices. Null stands for one without such an id.
    */
   const beingRemoved = new Set<string | null>();
   let catchUp: CatchUp | null = null;
 
   /**
    * Fetches the conversation's newest messages, so that the next fetch begins after them. Otherwise
-   * all deleted messages would come back.
+   * deleted messages that had arrived live would come back.
    */
   const advanceCursorPastLatest = async (conversation: Conversation): Promise<void> => {
     await catchUp?.(conversation);

@@ -8,7 +8,7 @@ import { type ConversationRemovalPorts, createConversationRemoval } from './conv
 export interface ConversationTimelinePorts
   extends ConversationPrefsPorts,
     ConversationRemovalPorts {
-  /** Whether the database already holds exactly this conversation. */
+  /** Whether exactly this version of the conversation is written or being written. */
   hasConversationWrite(conversation: Conversation): boolean;
   boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void;
   /**
@@ -30,7 +30,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
     const begun = { id, ...conversation, ...empty };
-    // Looks up how far the user has already read this conversation on another device.
+    // The user may have read this conversation on another device, or here before deleting it.
     const sessionId = sessionIdOf(begun);
     const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
     state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];
@@ -76,8 +76,9 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     },
 
     /**
-     * Sets the name that the user gives the peer. It is written again even if it is unchanged, in
-     * case an earlier write has failed.
+     * Changes the name that is stored with the conversation: for a group its name, for a contact a
+     * copy of the remark. An unchanged name is only written if the database may not have it,
+     * because an earlier write has failed.
      */
     updateRemark(id: string, remark: string): void {
       const conversation = conversationById(state, id);

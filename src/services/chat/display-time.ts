@@ -17,11 +17,11 @@ interface ClockedMessage {
 
 /**
  * The time at which a message was written, by its sender's clock. A chat counts as read up to such
- * a time, and an answer always has a later one than the message that it answers. A time more than a
- * few seconds ahead is lowered, because reading that message would otherwise mark later ones as
- * read, too. A time only a few seconds ahead stays: lowered to the present, it would differ between
- * devices, and a message read on one could stay unread on another. Times before 1970 count as 1970,
- * because a date can't be made from every negative number.
+ * a time, and an answer doesn't have an earlier one than the message that it answers. A time more
+ * than a few seconds ahead is lowered, because reading that message would otherwise mark later ones
+ * as read, too. A time only a few seconds ahead stays: lowered to the present, it would differ
+ * between devices, and a message read on one could stay unread on another. Times before 1970 count
+ * as 1970, because a date can't be made from every negative number.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);
@@ -47,9 +47,9 @@ export const isFromFuture = (time: number): boolean => time > latestTime() + DAY
 export const storedReadMark = (time: number): number => (isFromFuture(time) ? latestTime() : time);
 
 /**
- * The time to show for a received message: when it left its sender. The message's clock can be
- * older, because it is set at the first attempt to send, and the message may have waited long after
- * that. Nothing proves the shown time, so use it only for the message in its chat.
+ * The time to show for a message: when it left its sender. The message's clock can be older,
+ * because it is set at the first attempt to send, and the message may have waited long after that.
+ * Nothing proves the shown time, so use it only where a false one does little harm.
  */
 export const sentTime = (message: ClockedMessage): number =>
   Math.min(Math.max(displayTime(message), message.timestamp ?? 0), latestTime());

@@ -26,8 +26,8 @@ export const canReactTo = (
 ): boolean => !call && !undecryptable && canonicalIdOf(id) === id && !hasTwin(id, conversation);
 
 /**
- * Whether another message has the same number. That happens if two phones of a group member send at
- * the same moment.
+ * Whether another message of a private group has the same number. That happens if two phones of a
+ * member send at the same moment.
  */
 const hasTwin = (id: MessageRowId, conversation: Conversation | undefined): boolean =>
   conversation !== undefined && ambiguousPrivacyAnchor(conversation, id);

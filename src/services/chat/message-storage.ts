@@ -101,7 +101,9 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     isPersistReady: (): boolean =>
       state.ownerDid !== null && !state.loading && ports.getAccountDb(state.ownerDid) !== null,
 
-    /** Never fails. Tries until the database can be read or another identity is loaded. */
+    /**
+     * Never fails. Tries until the database can be read, another load begins or the user signs out.
+     */
     async loadChatForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       const isCurrent = () => load === lastLoad && state.ownerDid === did;

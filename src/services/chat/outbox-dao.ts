@@ -35,7 +35,7 @@ interface OutboxDaoPorts {
   serverTimeNow(): number;
 }
 
-/** The table of own texts that no relay has accepted yet. */
+/** The table of own texts whose sending isn't confirmed yet. */
 export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
   const run = (db: AccountDb, sql: string, params: (string | number)[]): Promise<void> =>
     dbWrite(async () => {

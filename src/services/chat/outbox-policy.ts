@@ -29,8 +29,8 @@ export const isTooEarly = (reason: string): boolean =>
   reason.startsWith('ERR_SEND_HANDLER_MISSING');
 
 /**
- * The time until the next attempt to send while the app is still starting its relay service. That
- * usually takes seconds. If it takes longer, the attempts become rarer, so that they don't keep the
+ * The time until the next attempt to send while the app is still starting its relay service. It
+ * grows with `ageMs`, the age of the text, edit or reaction, so that the attempts don't keep the
  * phone busy.
  */
 export const senderWaitMs = (ageMs: number): number =>
@@ -55,8 +55,8 @@ export const isPermanentFailure = (reason: string): boolean =>
   isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
 
 /**
- * Whether the outbox may send a text now. `startedAt` is when a running attempt to send it began. A
- * second attempt would send the text twice.
+ * Whether the outbox may send a text now. While an earlier attempt is running, which began at
+ * `startedAt`, it may not, because the text would be sent twice.
  */
 export const mayRetryWhileInFlight = ({ startedAt }: { startedAt?: number }): boolean =>
   startedAt === undefined;

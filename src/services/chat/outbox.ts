@@ -70,13 +70,13 @@ export interface OutboxMedia {
 export type Outbox = ReturnType<typeof createOutbox>;
 
 /**
- * Sends own texts again until a relay accepts them or another attempt makes no sense:
+ * Sends own texts again until that succeeds or another attempt makes no sense:
  *
  *   first try ──fails──> 1 s ──> 4 s ──> 15 s ──> 60 s ──> 300 s ──fails──> given up
  *
- * All waiting texts are tried at once if the user returns to the app or sends another text, or if a
- * connection or a group's key arrives. These early tries aren't counted, nor are tries without a
- * network.
+ * All waiting texts are tried at once if the user returns to the app or the connection is back, and
+ * those of one chat if another text is sent there or its group's key arrives. These early tries
+ * aren't counted, nor are tries without a network.
  */
 export function createOutbox(store: OutboxStore, chat: OutboxChat, media: OutboxMedia) {
   /**
@@ -85,8 +85,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
    */
   const inFlight = new Map<MessageRowId, number>();
   /**
-   * When the next planned attempt to send each text is due. An attempt that fails before that time
-   * doesn't count towards the limit after which a text is given up.
+   * For each text that is sent earlier than planned: when its planned attempt is due. The early
+   * attempt doesn't count towards the limit after which a text is given up.
    */
   const scheduled = new Map<MessageRowId, number>();
   const wakeups = new OutboxWakeups(tick);

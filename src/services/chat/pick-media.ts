@@ -32,7 +32,7 @@ export type MediaPickResult = { ok: true; media: PickedMedia } | Refusal;
 
 const CANCELED: Refusal = { ok: false, reason: 'canceled' };
 
-/** Takes a picture. In a browser this opens a file dialog instead. */
+/** Takes a picture. In a browser on a computer, this opens a file dialog instead. */
 export async function pickFromCamera(): Promise<MediaPickResult> {
   const { mayTakePictures } = await import('@/platform/media/image-picker');
   if (!(await systemUi.withSystemUI(mayTakePictures))) {

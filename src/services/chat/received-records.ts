@@ -1,7 +1,8 @@
 import { receivedDid, receivedInteger } from '@/lib/received-values';
 import type { CallRecord, MeetingRecord } from './chat-records';
 
-// Checks records of calls and meetings that come from other people.
+// Checks records of calls and meetings when they arrive or are read from the database, because they
+// can contain anything that other people have sent.
 
 /**
  * The longest duration that a received record of a call or meeting can have. Nobody talks for

@@ -37,8 +37,8 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
     const isGroup = !conversation.did && unreadBefore > 0;
     const mentionsBefore = isGroup ? await ports.unreadMentionsBefore(...place) : [];
     const current = conversationById(state, id);
-    // If the messages or the read position have changed in the meantime, another count is already
-    // running.
+    // If the messages or the read position have changed in the meantime, another count is running
+    // or will follow.
     if (!current || counted.get(id) !== subject) return;
     const isSame = (current.unreadBefore ?? 0) === unreadBefore;
     if (isSame && mentionsBefore.length === 0 && !current.mentionsBefore?.length) return;
@@ -48,8 +48,9 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
 
   return {
     /**
-     * Counts a conversation's unread messages again. Call this after every change of its messages
-     * or its read position. The database is only asked if the number may have changed.
+     * Counts the conversation's unread messages that aren't in memory. Call this after every change
+     * of its messages or its read position. The database is only asked if the number may have
+     * changed.
      */
     recountUnread: (id: string): void =>
       void recount(id).catch((error) => {

@@ -14,7 +14,9 @@ export interface VoiceRecordingState {
   phase: 'preparing' | 'recording' | 'paused';
   /** The recorded length in full seconds. */
   seconds: number;
-  /** The loudness, from 0 to 1, measured every `TICK_MS`. */
+  /**
+   * The heights of the bars in the wave, up to 1. While recording, one is added every `TICK_MS`.
+   */
   levels: readonly number[];
   /** Whether the file is finished: the user can listen to it, but not continue recording. */
   isComplete: boolean;
@@ -27,8 +29,9 @@ export interface HeldClip extends Pick<VoiceRecordingState, 'seconds' | 'levels'
 }
 
 /**
- * Why a voice note is missing that the user wanted to send. It is "tooShort" if the microphone was
- * ready too late, and "failed" if the microphone or the file has failed.
+ * Why a voice note is missing that the user wanted to send. It is "tooShort" if less than a second
+ * was recorded, for example because the microphone was ready late, and "failed" if the microphone
+ * or the file has failed.
  */
 export type RecordingMishap = 'tooShort' | 'failed';
 
@@ -247,8 +250,8 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
     discard: () => cancel(),
 
     /**
-     * Finishes the recording because a call needs the microphone. The recorded part can still be
-     * played and sent.
+     * Finishes the recording because a call or meeting needs the microphone. The recorded part can
+     * still be played and sent, unless it is shorter than a second.
      */
     async interrupt(): Promise<void> {
       if (isClosing) return;
@@ -273,7 +276,7 @@ export function createVoiceRecording(ports: VoiceRecordingPorts) {
 
     /**
      * Ends the recording because the app was locked, and returns it so that the user can still send
-     * it after unlocking.
+     * it after unlocking. If it is shorter than a second, it is dropped.
      */
     hold(): HeldClip | undefined {
       if (isClosing || elapsedMs() < SHORTEST_MS) {

@@ -6,16 +6,13 @@ import { pause } from '@/lib/wait';
 const API_TIMEOUT_MS = 2000;
 const POLLS = 20;
 const POLL_PAUSE_MS = 100;
-/**
- * How many readings in a row must name the new output before a switch counts. Phones may report it
- * and then fall back.
- */
+/** How many readings in a row must name the new output before a switch counts. */
 const POLLS_TO_CONFIRM = 2;
 
 export interface AudioRouteSnapshot {
   /**
-   * Where the meeting's sound comes out: "speaker", "earpiece", the name of another output, or
-   * "unknown".
+   * The output that was last chosen for the meeting's sound: "speaker", "earpiece" or "unknown".
+   * The phone doesn't report which one really plays.
    */
   route: string;
   /** Whether the sound is just being switched to another output. */
@@ -28,7 +25,7 @@ const STOPPED: AudioRouteSnapshot = { route: 'unknown', busy: false, ready: fals
 
 export interface AudioRoutePort {
   read(): Promise<string>;
-  /** Reports when the sound moves to another output. Returns the function that stops that. */
+  /** Reports when an output is chosen. Returns the function that stops that. */
   watch(listener: (route: string) => void): () => void;
   /** Asks for the loudspeaker or the earpiece. The platform may react late or not at all. */
   request(speakerOn: boolean, isActive: () => boolean): Promise<unknown>;
@@ -83,9 +80,7 @@ export function createAudioRouteController({ sleep = pause } = {}) {
     return false;
   }
 
-  /**
-   * Asks the phone where the sound comes out now, because after a failed switch that isn't known.
-   */
+  /** Reads the route again after a failed switch, because the switch may have worked after all. */
   async function lookAgain(to: AudioRoutePort, own: number): Promise<void> {
     try {
       await refresh(to, own);

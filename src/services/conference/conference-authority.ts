@@ -47,8 +47,8 @@ interface ConferenceAuthorityPorts {
 
 /**
  * Copies into the store what the meeting's channel reports. The server decides who is a member, who
- * hosts the meeting, who may speak and when it ends. The media room only adds whose microphone and
- * camera are on.
+ * hosts the meeting, who may speak and when it ends. The media room adds the rest, such as whose
+ * microphone is on.
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;

@@ -52,8 +52,8 @@ export function createConferenceControl() {
     },
 
     /**
-     * Resolves when the server knows that this device has left. Until then, the connection to the
-     * server must stay open.
+     * Resolves when `sendConferenceLeave` has finished, even if the server couldn't be told. Until
+     * then, the connection to the server must stay open.
      */
     conferenceLeaveSettled: (): Promise<void> => leaving ?? Promise.resolve(),
   };

@@ -25,8 +25,8 @@ interface ConferenceParticipantsPorts {
 
 /**
  * Updates the members that the meeting's screen shows with what the media room knows about them:
- * microphones, cameras and connections. While the meeting's channel is connected, it alone decides
- * who is a member.
+ * microphones, cameras and connections. While `conferenceAuthority` follows the meeting's channel,
+ * the channel alone decides who is a member.
  */
 export function createConferenceParticipants({
   store,

@@ -44,10 +44,13 @@ export interface ConferenceState {
   meetingId: string;
   /** The group in which the meeting was started. May be empty. */
   groupId: string;
-  /** When the meeting started, in server time. 0 if unknown. */
+  /**
+   * When the meeting started or, if this user was invited, when the invitation was sent. In server
+   * time, 0 if unknown.
+   */
   startedAt: number;
   hostDid: Did;
-  /** The members, in the order in which they joined. */
+  /** This user first, then the other members in the order in which they joined. */
   members: readonly ConferenceMember[];
   /** The state of the connection for sound and video. */
   conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
@@ -56,7 +59,7 @@ export interface ConferenceState {
   endedReason: string | null;
   /** Whether the meeting goes on without its screen. */
   minimized: boolean;
-  /** Whether the meeting is only an invitation that the user hasn't accepted. */
+  /** Whether the user was invited to the meeting, but hasn't joined it yet. */
   seededFromInvite: boolean;
   /** The media server from the invitation. */
   sfu: { wsUrl: string; peerId: string } | null;
@@ -81,7 +84,6 @@ const NO_MEETING: ConferenceState = {
   cameraFacing: 'front',
 };
 
-/** Properties of a new meeting. */
 interface BeginOptions {
   seededFromInvite?: boolean;
   mediaType?: ConferenceState['mediaType'];

@@ -12,7 +12,7 @@ import type * as ConferenceStore from './conference-store';
 import type { ConferenceState } from './conference-store';
 import type { UnfinishedMeeting } from './unfinished-meeting';
 
-/** The phases in which a 1:1 call uses the phone's foreground service. */
+/** The phases of a 1:1 call in which the end of a meeting must not stop the foreground service. */
 const TALKING: ReadonlySet<CallPhase> = new Set(['connected', 'rekeying']);
 /** The phases in which a 1:1 call isn't answered yet. */
 const RINGING: ReadonlySet<CallPhase> = new Set(['ringing', 'calling']);
@@ -38,7 +38,8 @@ export interface ConferenceLifecyclePorts {
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
  *   mic or camera on ─► the foreground service may now use it
  *   media gone ───────► the foreground service ends, unless a 1:1 call needs it
- *   meeting over ─────► user and group are told; the runtime is disposed after the leave request
+ *   meeting over ─────► the user is told the reason, if any; the host's device tells the group;
+ *                       after the request to leave, the `ConferenceRuntime` is disposed
  */
 export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   const { store, control, runtimes, calls, foreground } = ports;

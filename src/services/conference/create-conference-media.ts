@@ -32,8 +32,8 @@ const CAMERA_BACK_MS = 3000;
 
 export type ConferenceConnectResult = 'ok' | 'failed' | 'room-full';
 /**
- * Whether the microphone or camera could be switched. `denied`: the user has to allow the device in
- * the system's settings first.
+ * Whether the microphone or camera could be switched. `denied`: the app isn't allowed to use the
+ * device.
  */
 export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean };
 
@@ -262,7 +262,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   return {
     /**
      * Connects sound and video of the meeting that screens show. Call `buildConferenceRuntime`
-     * before. Never fails.
+     * before. Never rejects.
      */
     connectConference(
       meetingId: string,
@@ -273,10 +273,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       return connected;
     },
 
-    /**
-     * Leaves the room of an ended meeting. Returns false if another meeting already uses the
-     * microphone and camera.
-     */
+    /** Leaves the room of an ended meeting. Returns false if this device isn't in that room. */
     async disconnectEndedConference(meetingId: string): Promise<boolean> {
       releaseConference();
       return sfu.disconnectFromSfuIfMeeting(meetingId);

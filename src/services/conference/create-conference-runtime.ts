@@ -12,7 +12,7 @@ import type { ConferenceState } from './conference-store';
 import { createMmsDistributor, type MmsDistributor } from './keys/mms-distributor';
 import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
-/** How an invitation is sent: "group" to members of the meeting's group, "direct" to all others. */
+/** Whether an invitation names the meeting's group ("group") or not ("direct"). */
 export type InviteChannel = 'group' | 'direct';
 
 export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDid: Uint8Array };
@@ -21,9 +21,9 @@ export type MeetingAdmission = Omit<CallSignalBody, 'ts' | 'hostDid'> & { hostDi
 export interface ConferenceRuntime {
   session: GroupMeetingSession;
   distributor: MmsDistributor;
-  /** Stops sound and camera at once, then tells the server that this device leaves. */
+  /** Stops the sound at once, then tells the server that this device leaves. */
   leave(): Promise<void>;
-  /** What another person needs to enter. Null if the meeting is over or has no keys yet. */
+  /** What a device needs to enter the meeting. Null until the meeting's secret is set. */
   admission(): MeetingAdmission | null;
   /** Invites one person to the meeting. Returns false if the invitation wasn't sent. */
   inviteDirect(did: Did, channel: InviteChannel): Promise<boolean>;
@@ -32,7 +32,7 @@ export interface ConferenceRuntime {
 export interface ConferenceRuntimeInput {
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** The host according to the invitation. It counts until the media server names the host. */
+  /** Who counts as the host if there is no snapshot of the meeting. */
   hostDid: Did;
   originGroupId?: string;
   crypto?: MediaCrypto;
@@ -53,7 +53,7 @@ interface ConferenceRuntimePorts {
 }
 
 /**
- * Holds the runtime of this device's group meeting, and listens for invitations to other meetings:
+ * Holds the runtime of this device's group meeting, and receives invitations to such meetings:
  *
  *   start or join ── build ──► current ── detach ──► being left ── dispose ──► disposed
  *                                 └────── discard ─────────────────────────────────┘
@@ -148,7 +148,10 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   return {
     conferenceRuntime: (): ConferenceRuntime | null => current,
 
-    /** Replaces the current runtime. The old one must be disposed by the code that has built it. */
+    /**
+     * Replaces the current runtime, but doesn't dispose the old one. Returns null if the user no
+     * longer wants the meeting.
+     */
     buildConferenceRuntime(input: ConferenceRuntimeInput): ConferenceRuntime | null {
       if (input.isCurrent?.() === false) return null;
       current = build(input);

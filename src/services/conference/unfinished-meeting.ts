@@ -25,8 +25,8 @@ import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invite
 const NOTED_EVERY_MS = 30_000;
 
 /**
- * How often the app tries to tell the group that a meeting has ended. Right after a start it may
- * not be connected yet.
+ * How many times the app tries to tell the group that a meeting has ended. Right after a start it
+ * may not be connected yet.
  */
 const TELL_ATTEMPTS = 10;
 const TELL_PAUSE_MS = 3000;
@@ -66,8 +66,8 @@ interface UnfinishedMeetingPorts {
 }
 
 /**
- * Brings the user back into the meeting that they were in when the app closed. Resolves to whether
- * that is possible.
+ * Brings the user back into the meeting if only the page was reloaded, and otherwise leaves it.
+ * Resolves to whether the user returns.
  */
 type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
 
@@ -174,8 +174,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     },
 
     /**
-     * After a sign-in, returns to the meeting that the app was in when it closed. If that fails,
-     * the user counts as having left it.
+     * After a sign-in, lets `returnTo` bring the user back into the meeting that this device was in
+     * when the app ended. If it doesn't, the user counts as having left the meeting.
      */
     async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);

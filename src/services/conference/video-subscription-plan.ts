@@ -50,8 +50,8 @@ export function planVideoSubscriptions({
     ];
   }
   const picked = pick(candidates, VIDEO_TILE_MAX);
-  // If one or three videos are chosen, the first usually has a row to itself, so it gets a better
-  // quality.
+  // With one or three videos, the first is shown larger, in a row to itself, unless the user's own
+  // camera is on. So it gets a better quality.
   return picked.map((did, index) => ({
     did,
     quality: index === 0 && picked.length !== 2 ? 'high' : 'medium',

@@ -31,7 +31,8 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     }
     await whileCurrent(list.generation, async (step) => {
       const dids = due.map(({ did }) => did);
-      // Null if there is no connection. The contacts then stay due for the next update.
+      // Empty if there is no connection, null after another failure. The contacts then stay due for
+      // the next update.
       const cards = await step(ports.fetchPeerCardsMany(dids, take).catch(() => null));
       if (!cards?.size || list.get().length === 0) return;
       for (const did of dids) refreshedAt.set(bodyOf(did), now);
@@ -42,7 +43,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
   return {
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
-    /** Resolves to a person's names and picture, or to `{}` if the servers can't be reached. */
+    /** Resolves to a person's names and picture, without those that can't be loaded. */
     resolvePeerCard: (did: Did): Promise<PeerCard> =>
       ports.fetchPeerCard(normalizeDid(did)).catch(() => ({})),
 

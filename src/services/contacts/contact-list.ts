@@ -80,7 +80,10 @@ export function createContactList(table: ContactTable) {
      */
     generation: () => loads,
     loaded: () => loaded,
-    /** Resolves when the last change was written to the database, or has failed. */
+    /**
+     * Resolves when the contact that was last added or changed is in the database, or couldn't be
+     * written. Doesn't wait for removals.
+     */
     saved: () => saved,
     isLoadedFor: (did: Did): boolean => owner === did && !isLoading,
     find,

@@ -24,7 +24,7 @@ interface ContactServicePorts extends Requests, PeerCardPorts {
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
 }
 
-/** Tells the user's other devices that the contacts have changed. */
+/** Tells the user's other devices that the contacts or the blocked people have changed. */
 type Notifier = (owner: Did) => Promise<unknown>;
 
 /** Exchanges contacts, blocks and names with the servers. */

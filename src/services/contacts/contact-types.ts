@@ -2,7 +2,7 @@ import type { Did } from '@/lib/did';
 
 export type ContactState = 'single' | 'blocked';
 
-/** A person whom the user has added or blocked. There is no record of anyone else. */
+/** A person whom the user has added or blocked. Of others, only a `PeerCard` is stored. */
 export interface Contact {
   did: Did;
   state: ContactState;
@@ -19,13 +19,15 @@ export interface Contact {
   addedAt: number;
 }
 
-/** A contact as the store returns it. Missing fields keep their local values. */
+/**
+ * A contact as the store returns it. Missing fields keep their local values, except for `remark`.
+ */
 export interface RemoteContact {
   did: Did;
   state?: ContactState;
   /**
-   * Ignored if `remarkAt` is missing, because that time decides whether this remark or the local
-   * one is kept.
+   * Replaces the local remark if `remarkAt` is later. If it is missing then, the user has deleted
+   * it. Without a local remark, it is taken in any case.
    */
   remark?: string;
   remarkAt?: number;
@@ -36,7 +38,9 @@ export interface RemoteContact {
 
 /** The public names and picture of a person. */
 export interface PeerCard {
-  /** Empty if the profile has no nickname. Missing if there is no profile. */
+  /**
+   * Empty if the profile has no nickname. Missing if there is no profile, or it couldn't be loaded.
+   */
   nickname?: string;
   username?: string;
   avatarRef?: string;

@@ -17,7 +17,10 @@ interface ReconcilePorts {
    * was requested before such a change is outdated.
    */
   writeRevision(): number;
-  /** Loads the names of new contacts, because the store's lists contain only DIDs. */
+  /**
+   * Loads the nicknames, usernames and pictures of new contacts, because the store's lists don't
+   * contain them.
+   */
   nameNewContacts(isNew: (contact: Contact) => boolean): void;
 }
 
@@ -82,8 +85,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       const revision = ports.writeRevision();
       const pulled = await ports.pullBlocks(did);
       if (!list.isLoadedFor(did)) throw new Error('拉取屏蔽名单期间身份已切换');
-      // The user has changed a contact while the list of blocked people was loading, so the list is
-      // loaded again.
+      // The store has confirmed a change by the user while the list of blocked people was loading,
+      // so the list may be outdated and is loaded again.
       if (ports.writeRevision() !== revision) continue;
 
       const blocked = ports.withUnsentBlocks(did, pulled);
@@ -119,8 +122,9 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     refreshBlocksFromStore,
 
     /**
-     * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds. No
-     * messages may be accepted before, because their senders could be blocked.
+     * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds, and
+     * rejects only if the identity is no longer signed in. No messages may be accepted before,
+     * because their senders could be blocked.
      */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
       awaitedFor = did;
@@ -145,9 +149,10 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 }
 
 /**
- * Merges a contact from the store with the local one. Fields that the store doesn't send keep their
- * local values, and the later of two remarks is kept. If only the store has a remark, it is taken
- * whatever its time, because an earlier answer of the store may have left it out by mistake.
+ * Merges a contact from the store with the local one. Names and pictures that the store doesn't
+ * send keep their local values. A later remark from the store replaces the local one, or removes it
+ * if the user has deleted it. If only the store has a remark, it is taken whatever its time,
+ * because an earlier answer of the store may have left it out by mistake.
  */
 export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
   const base = local ?? newContact(normalizeDid(remote.did));

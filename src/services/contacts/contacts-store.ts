@@ -126,7 +126,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
 
     getContacts: list.get,
     getContact: list.find,
-    /** Also true for blocked contacts. */
+    /** Also true for everybody whom the user has blocked. */
     isContact: (did: Did): boolean => list.find(did) !== undefined,
     isBlocked: (did: Did): boolean => list.find(did)?.state === 'blocked',
     findLoadedContact,

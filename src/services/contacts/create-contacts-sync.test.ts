@@ -154,7 +154,8 @@ test('before somebody is refused it is asked who may write, once a minute where 
 
 test('whoever joins a restore gets the contacts, also when the one who began it has left', async () => {
   const { ports, restoreContactsFromStore } = setUp();
-  // A new device starts twice, because it restarts after saving its keys.
+  // On a new device, the first restore is given up: saving the device's keys starts the identity's
+  // services again, and with them a second restore.
   const first = restoreContactsFromStore(ME, [], async () => false);
   await Promise.all([first, restoreContactsFromStore(ME, [])]);
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();

@@ -77,8 +77,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       const key = await ports.loadRemarkPdk(did).catch(() => null);
       const remote = contactsFrom(edges, key);
       if (!(await isCurrent())) return;
-      // The user has changed a contact while the contacts and blocked people were loading, so both
-      // are loaded again.
+      // The store has confirmed a change by the user while the contacts and blocked people were
+      // loading, so both lists may be outdated and are loaded again.
       if (ports.getContactWriteRevision() !== revision) continue;
 
       const lists = ports.withUnsentChanges(did, remote, blockedDids);
@@ -123,8 +123,8 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     /**
      * Loads the rules for who may write and call. Call this before processing messages and calls,
      * because strangers could get through otherwise, and contacts could be refused. If the rules
-     * can't be loaded, this waits for `blocked`, the list of blocked people, and rejects only if
-     * that does.
+     * can't be loaded, this waits until the list of blocked people has arrived (`blocked`), because
+     * there is a connection then, and tries once more. Rejects only if `blocked` does.
      */
     async loadWhoMayWrite(did: Did, blocked: Promise<unknown>): Promise<void> {
       await ports.hydratePrivacyPrefs(did);

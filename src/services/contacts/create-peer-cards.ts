@@ -44,7 +44,7 @@ export function createPeerCards(ports: PeerCardPorts) {
         for (const [body, profile] of answered) profiles.set(body, profile);
       } catch (error) {
         // Only this error means that the profiles must be requested one by one. After any other,
-        // these people are shown without a profile for now.
+        // they are left out for now.
         if (hasCode(error, 'ERR_BATCH_PROFILE_UNAVAILABLE')) unanswered.push(...slice);
       }
     }
@@ -69,8 +69,8 @@ export function createPeerCards(ports: PeerCardPorts) {
   async function nameOf(did: Did, maxAgeMs = 0): Promise<NameCard | null> {
     const known = names.get(did);
     if (known && serverTimeNow() - known.at < maxAgeMs) return known.name;
-    // Null only if the name service couldn't be reached, because it returns a card even for people
-    // without a username.
+    // Null if the name service can't be reached or doesn't know the DID. People without a username
+    // have a card, too.
     const name = await ports.resolveIdentity(did).catch(() => null);
     if (name) names.set(did, { name, at: serverTimeNow() });
     return name;
@@ -103,9 +103,10 @@ export function createPeerCards(ports: PeerCardPorts) {
       const cards = new Map<DidHex, PeerCard>();
       await inParallel(AT_ONCE, [...wanted], async ([body, did]) => {
         const profile = profiles.get(body);
-        // If the profile is missing, perhaps for lack of a connection, the username isn't taken
-        // from the cache (maximum age 0). Otherwise a card without nickname and picture would count
-        // as up to date.
+        // If the profile is missing, the username is requested and not taken from the cache
+        // (maximum age 0). Without a connection, there is then no card at all. A card with only a
+        // cached username would count as up to date, and the profile wouldn't be requested again
+        // for minutes.
         const name = await nameOf(did, profile?.exists ? NAME_MS : 0);
         if (profile?.exists || name) cards.set(body, cardOf(profile, name));
       });
@@ -114,10 +115,11 @@ export function createPeerCards(ports: PeerCardPorts) {
   };
 }
 
-/** The username comes from the name service, everything else from the profile. */
+/** Prefers the username from the name service, and the picture from the profile. */
 const cardOf = (profile: StoreProfile | undefined, name: NameCard | null): PeerCard => ({
   nickname: profile?.exists ? chosenName(profile.nickname ?? '') : undefined,
-  // An empty username means that the person has given it up. Somebody else may have it now.
+  // Empty if the person has no username. This replaces a stored one that they have given up,
+  // because somebody else may have it now.
   username: name?.username ?? profile?.username ?? (name && profile?.exists ? '' : undefined),
   avatarRef: profile?.avatarRef ?? name?.avatarRef,
 });

@@ -47,7 +47,10 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     isRead = true;
   }
 
-  /** Saves the unsent changes. Stored changes that couldn't be read are never overwritten. */
+  /**
+   * Saves the unsent changes. Rejects if those from an earlier run of the app can't be read now, so
+   * that they aren't overwritten. Damaged ones are dropped.
+   */
   async function save(): Promise<void> {
     await read();
     await kvSet(key, [...unsent.values()]);
@@ -60,7 +63,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     storing(save).catch(logFailure('[contacts] 待回写变更保存失败:'));
   }
 
-  /** Sends the changes for the same peer one after another, in their order. */
+  /** Runs the requests for the same slot (see `slotOf`) one after another, in their order. */
   function inTurn<T>(slot: string, task: () => Promise<T>): Promise<T> {
     const turn = turns.get(slot) ?? createQueue();
     turns.set(slot, turn);

@@ -12,7 +12,8 @@ import { didFrom, wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
-// This file sends the requests for contacts and blocks, and also exports those for profiles.
+// This file sends the requests for contacts, and also exports those for profiles. The list of
+// blocked people has its own requests in `block-requests.ts`.
 
 export * from './profile-requests';
 

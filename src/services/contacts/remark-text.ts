@@ -1,7 +1,9 @@
 import { CodedError } from '@/lib/errors';
 import { CONTACT_REMARK_MAX_UNITS, identityFieldLength } from '@/lib/identity-field';
 
-/** Cleans up the text that the user has typed. Undefined if nothing is left. */
+/**
+ * Trims the remark that the user has typed. Undefined if nothing is left. Throws if it is too long.
+ */
 export function remarkFrom(text: string): string | undefined {
   const remark = text.trim();
   if (identityFieldLength(remark) > CONTACT_REMARK_MAX_UNITS) {

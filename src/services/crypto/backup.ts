@@ -31,7 +31,10 @@ export const sealBackup = (ik: KeyPair, salt: string, contentKey: Uint8Array): S
   encSalt: bytesToHex(sealWithNonce(contentKey, utf8ToBytes(salt), BACKUP_CONTEXT)),
 });
 
-/** Decrypts a backup. The error DECRYPT_FAILED means that the password is wrong or missing. */
+/**
+ * Decrypts a backup. Throws DECRYPT_FAILED if `contentKey` was derived from a wrong password or a
+ * wrong `wrapKey`.
+ */
 export function openBackup(
   { encBlob, encSalt }: SealedBackup,
   contentKey: Uint8Array,

@@ -73,8 +73,8 @@ export function openEnvelope(
 }
 
 /**
- * Decrypts the key of the message's body. Returns null if it was encrypted for another device. The
- * session is then unchanged.
+ * Decrypts the key of the message's body. Returns null if that fails, for example because the key
+ * was encrypted for another device. The session is then unchanged.
  */
 function openWrap(
   { header, ct }: RatchetMessage,

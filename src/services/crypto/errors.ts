@@ -12,8 +12,8 @@ export type CryptoErrorCode =
   | 'MEDIA_DECRYPT_FAILED';
 
 /**
- * Errors that the code in this folder finds itself. Errors of the libraries that it uses, for
- * example for invalid hexadecimal text, aren't converted.
+ * An error of a function in this folder. The functions can also throw unconverted errors of
+ * libraries, for example for invalid hexadecimal text.
  */
 export class CryptoError extends CodedError {
   override readonly name = 'CryptoError';

@@ -42,8 +42,8 @@ export function deriveGroupPseudonym(
 export const deriveIdenticonSeed = (bytes: Uint8Array): Uint8Array => primitives.sha256(bytes);
 
 /**
- * Signs a message as a member of one group. The signature proves that the signer is in the group,
- * but doesn't contain their DID.
+ * Signs a message with a member's key for one group, so that the signature doesn't tell the
+ * member's DID.
  */
 export function anonSign(secretKey: Uint8Array, message: Uint8Array): Uint8Array {
   const { publicKey } = primitives.ed25519.keyPairFromSeed(secretKey);

@@ -2,8 +2,8 @@ import { bytesToNumberBE } from '@noble/curves/utils.js';
 import { ed25519KeyPair, randomBytes } from './primitives';
 
 /**
- * The length of half a public key in bytes. Keys are split, because the circuits that check a login
- * only accept numbers of up to 128 bits.
+ * The length of half a public key in bytes. Keys are split, because a whole one may be too large
+ * for the numbers of the circuits that check a login.
  */
 const HALF_KEY_LENGTH = 16;
 

@@ -33,13 +33,14 @@ export function sealMedia(plaintext: Uint8Array): SealedMedia {
   return { ciphertext, ref: { ck: key, nonce, sha256, size: plaintext.length } };
 }
 
-/** With `consume`, the input may be overwritten, which saves a copy in memory. */
+/** With `consume`, the input may be unusable afterwards, which saves a copy in memory. */
 interface LargeMediaOptions {
   consume?: boolean;
 }
 
 /**
- * Encrypts a picture, or a chunk of a file, in the background, so that the app keeps responding.
+ * Encrypts a file, or a chunk of one. In the browser this runs in the background, so that the page
+ * keeps responding.
  */
 export async function sealLargeMedia(
   plaintext: Uint8Array,

@@ -1,4 +1,4 @@
-/** All functions of this folder that others may use. The index exports this list as `crypto`. */
+/** The index exports these functions one by one, and all together as `crypto`. */
 export {
   generateAccountIk,
   generateSignerKey,

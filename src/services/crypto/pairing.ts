@@ -28,7 +28,7 @@ export interface PairOffer {
   pairEphPub: string;
   /** When the QR code expires, in milliseconds of server time. */
   expiry: number;
-  /** The new device's signature for all other fields. */
+  /** The new device's signature for all other fields except the version. */
   sigD2: string;
 }
 

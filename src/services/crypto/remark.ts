@@ -9,8 +9,8 @@ export const deriveRemarkKey = (accountIk: KeyPair): Uint8Array =>
   deriveKey(accountIk.secretKey, { info: 'remark-key:v1' });
 
 /**
- * Encrypts what the user has written about a person or thing. `associatedText` binds the text to
- * that person or thing.
+ * Encrypts a text that the identity keeps on servers for itself. `associatedText` says what the
+ * text belongs to, and must be the same for decrypting it.
  */
 export const sealRemark = (key: Uint8Array, text: string, associatedText: string): string =>
   sealText(key, text, associatedText);

@@ -19,9 +19,9 @@ import { NONCE_LENGTH, sealWithNonce } from './nonce-seal';
 import { deriveRemarkKey, openRemark, sealRemark } from './remark';
 import { openSealedBox, sealToBox } from './sealed-box';
 
-// This file encrypts contact remarks, group announcements and the keys of private groups. The tag
-// is part of the encryption of the user's own keys in a private group, so that no other data can
-// pass for them.
+// This file encrypts contact remarks, group messages and announcements, and the keys of private
+// groups. `IDENTITY_TAG` marks the user's own keys for a private group, so that nothing else that
+// is encrypted with the same key can pass for them.
 
 const IDENTITY_TAG = utf8ToBytes('privacy-gk:v1');
 
@@ -37,8 +37,7 @@ export {
 };
 
 /**
- * Encrypts the name that the user has given to a contact. Returns base64, the format that the store
- * uses.
+ * Encrypts the name that the user has given to a contact. Returns base64, as the server expects it.
  */
 export const sealContactRemark = (dataKey: Uint8Array, remark: string, peer: Did): string =>
   hexToB64(sealRemark(dataKey, remark, contactContext(peer)));

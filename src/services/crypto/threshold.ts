@@ -7,8 +7,8 @@ import { ed25519Sign, type KeyPair } from './primitives';
 import { sealedBoxOpen } from './sealed-box';
 import type { ShamirShare } from './shamir';
 
-// This file prepares requests to the nodes that each store one share of an identity's encryption
-// key, and decrypts their answers.
+// This file prepares requests to the nodes that each store one share of the key of an identity's
+// backup, and decrypts their answers.
 
 /** The length of a share in bytes: the byte `x`, followed by the 32 bytes of `y`. */
 const SHARE_LENGTH = 33;
@@ -61,8 +61,8 @@ export const thresholdIndexWallet = (address: Uint8Array): Uint8Array =>
   primitives.sha256(concatBytes(utf8ToBytes('wallet'), SEPARATOR, address));
 
 /**
- * The hash that a wallet signs to prove that the user controls it. It covers the public key with
- * which the nodes encrypt their answers.
+ * The hash in the text that users sign with their wallet, to prove that it is theirs. It covers the
+ * public key with which the nodes encrypt their answers.
  */
 export function thresholdWalletChallenge(
   { publicKey }: KeyPair,

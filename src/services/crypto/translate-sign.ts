@@ -65,8 +65,8 @@ interface Layout {
   head: [did: Uint8Array, ts: bigint, nonce: Uint8Array];
   fields: string[];
   /**
-   * The start of the error message for a field whose length doesn't fit into one byte. The name of
-   * the field is appended.
+   * The start of the error message for a field whose length doesn't fit into one byte. The field's
+   * text is appended.
    */
   tooLong: string;
   text: string;

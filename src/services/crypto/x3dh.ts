@@ -42,8 +42,8 @@ export function x3dhInitiate(
 }
 
 /**
- * Calculates the secret that the initiator of a session has chosen. The one-time prekey isn't
- * removed, because the same message may have to be decrypted again.
+ * Calculates the same secret as the initiator of the session. The one-time prekey isn't removed,
+ * because the same message may have to be decrypted again.
  */
 export function x3dhRespond(
   { ik, spk, opks }: Pick<DeviceKeys, 'ik' | 'spk' | 'opks'>,

@@ -25,12 +25,13 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
 }
 
 /**
- * Finds out whether this phone still belongs to its identity. If it was removed, the app signs out.
+ * Lets `device-removal-watch` find out whether this phone still belongs to its identity, and sign
+ * out if it doesn't.
  */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
   /**
-   * Returns the keys that this phone has as the given device of the given identity. Null if it no
-   * longer has them.
+   * Returns this phone's keys if the given identity is still in use, and the phone still the given
+   * device. Otherwise returns null.
    */
   async function sessionOf({ did, deviceId }: DeviceBinding): Promise<DeviceSession | null> {
     const session = await app.loadDeviceSession();
@@ -80,7 +81,8 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
 
     /**
      * The identity only counts as deleted if the server's answer contains the account key that
-     * approved this device. Otherwise any server could claim a deletion.
+     * approved this device. A server that doesn't know the identity also answers that it isn't
+     * valid, but without the key.
      */
     async accountRevoked(binding) {
       const session = await sessionOf(binding);

@@ -35,7 +35,7 @@ export function createDevicePublish(
 
   /**
    * Proves by a signature that a request comes from this device. Each attempt needs a new one,
-   * because the server accepts each timestamp only once.
+   * because the server only accepts requests that were signed just now.
    */
   function proofNow(session: DeviceSession, tag: string) {
     const now = ports.serverTimeNow();
@@ -104,8 +104,8 @@ export function createDevicePublish(
         void maybeRotateSpk(session);
         void retryPendingPublish(session);
       } catch {
-        // A failure doesn't matter, because the next sign-in or start tells the store again that
-        // the device is in use.
+        // A failure doesn't matter, because the next sign-in tells the store again that the device
+        // is in use.
       }
     },
   };

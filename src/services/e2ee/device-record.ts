@@ -21,8 +21,8 @@ export interface DeviceSession {
   spkSk: string;
   spkSig: string;
   /**
-   * Signed prekeys other than the current one that peers may still use: the previous one, or the
-   * next one if the server has already received it. At most two, newest first.
+   * Signed prekeys other than the current one that peers may use: former ones, and a new one until
+   * the server has confirmed that it has received it. At most two.
    */
   spareSpks?: PrekeyPair[];
   /** Used keys are never removed, so that late first messages can still be decrypted. */
@@ -33,8 +33,8 @@ export interface DeviceSession {
    */
   signedInAt?: number;
   /**
-   * When the phone signs in again, it becomes a new device. Under these names it may still store
-   * the old one's sessions and message counters.
+   * If this phone was another device of the identity before, it may still store that device's
+   * sessions and message counters under these names.
    */
   formerOwners?: string[];
 }

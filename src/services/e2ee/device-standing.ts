@@ -13,7 +13,7 @@ export interface ListedDevice {
 /**
  * "revoked": the server's list of the identity's devices marks this device as revoked. "evicted":
  * the server has removed it from the list. "pending": it isn't in the list, but its keys may not
- * have been published yet. "unknown": the server's answer isn't conclusive.
+ * have been published yet. "unknown": the server didn't answer, or its answer isn't conclusive.
  */
 export type SelfDeviceState = 'registered' | 'revoked' | 'pending' | 'evicted' | 'unknown';
 

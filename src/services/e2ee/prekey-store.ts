@@ -34,8 +34,9 @@ export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighb
     },
 
     /**
-     * Replaces the prekeys in `session` by those in storage, which are newer. If the storage can't
-     * be read, the given prekeys stay, so that the identity can still be saved.
+     * If the device is already stored, replaces the prekeys in `session` by the stored ones, which
+     * are newer. If the storage can't be read, the given prekeys stay, so that the identity can
+     * still be saved.
      */
     async withStoredPrekeys(session: DeviceSession): Promise<DeviceSession> {
       const stored = recordIn(await slots.read(session.did).catch(() => null));

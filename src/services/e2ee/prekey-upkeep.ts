@@ -6,7 +6,8 @@ export type PrekeyPorts = OneTimePrekeyPorts & SignedPrekeyPorts;
 
 /**
  * Keeps the server supplied with the prekeys that others need to start a session with this device.
- * Secret keys are stored before their public keys are uploaded, and are kept afterwards.
+ * Secret keys are stored before their public keys are uploaded, because others may use those at
+ * once.
  */
 export const createPrekeyUpkeep = (ports: PrekeyPorts, store: PrekeyStore) => ({
   ...createOneTimePrekeys(ports, store),

@@ -41,7 +41,7 @@ beforeEach(() => {
   });
 });
 
-/** A session in which every field is set. */
+/** A session in which every field is set, except the optional `highestSeq`. */
 function aSession(): RatchetSession {
   const session = initRatchet({
     role: 'initiator',

@@ -28,7 +28,8 @@ export {
   setLocalSessionTag,
 } from './session-entries';
 
-// The functions here have no queue of their own. Callers must hold the peer's session lock.
+// The functions here have no queue of their own. Callers that change a session must hold the
+// session lock.
 
 const sessionKey = (place: string) => `dr.session.v1.${place}`;
 const handshakeKey = (place: string) => `dr.init.v1.${place}`;
@@ -153,8 +154,8 @@ export const clearSession = forPeerDevice(clear);
 export const retireSession = forPeerDevice(retire);
 
 /**
- * A number that grows each time a session with this device is dropped. Messages that couldn't be
- * decrypted are stored with it, because they can only be read with their own session.
+ * A number that grows each time a session with the peer's device is dropped. Messages that couldn't
+ * be decrypted are stored with it, because they can only be read with their own session.
  */
 export const loadSessionGen = forPeerDevice(generation);
 export const bumpSessionGen = forPeerDevice(raiseGeneration);

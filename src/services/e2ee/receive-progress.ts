@@ -79,8 +79,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   return sequence;
 }
 
-// Errors are ignored in the following functions. If the progress is lost, the receiver only checks
-// some messages again.
+// Except for `readPeerSeq`, the following functions ignore errors, so that messages are received
+// even if their progress can't be read or saved.
 
 export const loadChainProgress = forPeerDevice(
   (place): Promise<ChainProgress> => readChains(place).catch(() => ({})),

@@ -1,10 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { RatchetSession } from '@/services/crypto';
 
-/**
- * The stored form of a session. The order of the fields must not change, because duplicates are
- * found by comparing the text.
- */
+/** A session as it is stored. Its keys are in hexadecimal. */
 export interface StoredSession {
   dhs: { secretKey: string; publicKey: string };
   dhr: string | null;

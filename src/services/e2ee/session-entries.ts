@@ -45,8 +45,8 @@ export const forPeerDevice =
     operation(`${heldTag ?? localTag}.${peer}.${deviceHex}`, ...rest);
 
 /**
- * The phone is locked, so the session can't be read. Callers must wait: if they started a new
- * session instead, messages would be lost.
+ * A session can't be read because the phone is locked, or it can't be saved. Callers must try again
+ * later: if they started a new session instead, messages would be lost.
  */
 export class SessionStoreUnavailable extends Error {
   override readonly name = 'SessionStoreUnavailable';

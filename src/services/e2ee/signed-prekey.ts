@@ -22,7 +22,10 @@ export interface SignedPrekeyPorts {
   serverTimeNow(): number;
 }
 
-/** Replaces the signed prekey from time to time, because all peers use the same one. */
+/**
+ * Replaces the signed prekey when the user signs in and it is at least a week old, because all
+ * peers use the same one.
+ */
 export function createSignedPrekey(
   ports: SignedPrekeyPorts,
   { inTurn, storedVersion, changePrekeys }: PrekeyStore,

@@ -49,7 +49,10 @@ export function createSuspendedDevices(
     return slot;
   }
 
-  /** Whether the server still lists the device. Rejects if the list may be outdated. */
+  /**
+   * Whether the server still lists the device and hasn't revoked it. Rejects if the answer may be
+   * outdated or names another signing key.
+   */
   async function confirmedByServer({ did, deviceId, signerPub }: DeviceSession): Promise<boolean> {
     const changes = tracking.changes();
     const devices = await ports.storeListDevices(did);
@@ -80,8 +83,8 @@ export function createSuspendedDevices(
       }),
 
     /**
-     * Returns the device whose keys were kept when this identity signed out. Null if there is none,
-     * or if the server no longer lists it.
+     * Returns the device whose keys this installation of the app kept when the identity signed out.
+     * Null if there is none, or if the server has removed or revoked it.
      */
     async recoverSuspendedDevice(did: Did): Promise<DeviceSession | null> {
       const slot = await slots.read(did);

@@ -48,7 +48,7 @@ export type UploadResult =
 
 export interface ErrorUploadPorts {
   baseUrl: string;
-  /** Null if this platform can't pack the log. */
+  /** Null if this platform keeps no log. */
   port: LogUploadPort | null;
   identity(): Promise<UploadIdentity | null>;
   enabled(): Promise<boolean>;

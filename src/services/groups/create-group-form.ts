@@ -13,7 +13,7 @@ export interface GroupForm {
   name: string;
   /** The group's id. If an attempt fails, pass the same id again to continue it. */
   groupId: string;
-  /** Missing for private groups, whose members join by the group's link. */
+  /** Ignored for private groups, whose members join by the group's link. */
   memberDids?: readonly Did[];
   /** The local file of the group's picture. */
   avatarUri?: string;

@@ -19,7 +19,7 @@ interface VisibleGroupPorts {
 }
 
 /**
- * Keeps a group up to date while it is on the screen, until the function that `watchVisibleGroup`
+ * Keeps a group up to date while its page is open, until the function that `watchVisibleGroup`
  * returns is called.
  */
 export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
@@ -29,7 +29,7 @@ export const createVisibleGroupRefresh = (ports: VisibleGroupPorts) =>
     function step(): void {
       // Skips the refresh while the page is hidden, because browsers still run its timers then.
       if (ports.appState.current === 'background') return;
-      // The identity may have left the group during the refresh.
+      // The identity may have left the group since its page was opened.
       if (ports.isMyGroupsReady() && !ports.getMyGroup(groupId)) return;
       refresh(groupId, did)
         .then(() => ports.reviewLiveTexts(groupId))

@@ -57,7 +57,10 @@ export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommand
       );
     },
 
-    /** Resolves once the remaining members have a new key. */
+    /**
+     * Resolves after the remaining members were sent a new key. Whoever can't be reached is sent it
+     * later.
+     */
     async removeMember(groupId: string, member: Did): Promise<void> {
       const epoch = await groups.removeGroupMember(groupId, member);
       await relay.rotateGroupKeyAfterKick(groupId, epoch, member);

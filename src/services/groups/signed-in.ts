@@ -18,7 +18,7 @@ export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');
 }
 
-/** Waits for `work`, and fails if another identity has signed in meanwhile. */
+/** Waits for `work`, and fails if the user has signed out or switched the identity meanwhile. */
 export async function whileSignedIn<T>(authSnapshot: AuthSnapshot, work: Promise<T>): Promise<T> {
   const { did } = authSnapshot();
   const result = await work;

@@ -5,7 +5,7 @@ import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
 import { netMsNow } from './net-time';
 
-/** Starts a local server that gives the same answer to every request. */
+/** Starts a local server that answers requests with `answer`, and returns its address. */
 async function serve(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const server = createServer(answer).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));

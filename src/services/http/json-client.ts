@@ -29,8 +29,8 @@ export async function httpGetJson(
 }
 
 /**
- * Posts a value as JSON and returns the parsed reply. Like `httpGetJson`, but for servers that may
- * take minutes, and may describe errors in plain text.
+ * Posts a value as JSON and returns the parsed reply, like `httpGetJson`. Servers may also describe
+ * an error by a JSON string. Those that take minutes need a longer `timeoutMs`.
  */
 export async function httpPostJson(
   baseUrl: string | undefined,

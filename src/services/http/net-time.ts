@@ -8,5 +8,8 @@ export function addNetMs(ms: number): void {
   if (ms > 0) totalMs += ms;
 }
 
-/** How long this process has waited for the network, in milliseconds. */
+/**
+ * How long this process has waited for the network, in milliseconds. Requests of `postProto` aren't
+ * counted.
+ */
 export const netMsNow = (): number => totalMs;

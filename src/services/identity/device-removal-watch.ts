@@ -187,8 +187,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     },
 
     /**
-     * Pauses the watch until the returned function is called. Use it while the user removes an
-     * identity from this phone: the removal itself signs out and chooses the next identity.
+     * Keeps the watch from signing out until the returned function is called. Use it while the user
+     * deletes an identity for good: the deletion itself signs out and chooses the next identity.
      */
     holdDeviceRemovalWatch(): () => void {
       holds += 1;

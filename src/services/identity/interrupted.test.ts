@@ -15,8 +15,9 @@ afterAll(() => network.stop());
 const NEVER = new Promise<never>(() => {});
 
 /**
- * Runs the task in a process that stops right after its nth write to a server or to storage: the
- * write succeeds, but the app never learns of it. Resolves to false if the task finished before.
+ * Runs the task in a process that stops right after its nth request to a server or access to
+ * storage: that one succeeds, but the app never learns of it. Resolves to false if the task
+ * finished before.
  */
 async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promise<unknown>) {
   let isArmed = false;

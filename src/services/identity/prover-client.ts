@@ -5,7 +5,7 @@ import type { ProveInput } from './zk-material';
 /** The timeout is long because creating a proof can take the server several minutes. */
 const TIMEOUT_MS = 180_000;
 
-/** The public part of a proof. Numbers are decimal texts. */
+/** The public part of a proof. Large numbers are decimal texts. */
 interface PublicSignals {
   did: string;
   /** The identity's DID is derived from this value. */
@@ -30,7 +30,7 @@ export interface WalletProverResult {
   publicSignals: Omit<PublicSignals, 'audHash' | 'issHash' | 'pubkeyHash'>;
 }
 
-/** The reply of the prover, in which any field may be missing. */
+/** The public part of a proof, as the prover sends it. Any field may be missing. */
 interface Signals {
   did?: string;
   account_seed?: string;

@@ -94,8 +94,8 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
   }
 
   /**
-   * Notifies the device, then removes it. If the notice fails, the device is removed anyway and
-   * finds out later.
+   * Removes the device, then notifies it. If it can't be notified, it is removed anyway and finds
+   * out later.
    */
   async function removeWithNotice(did: Did, remove: () => Promise<void>): Promise<void> {
     let removal: Promise<void> | undefined;
@@ -111,7 +111,10 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
   }
 
   return {
-    /** Revokes the identity and deletes its data on the servers. Can be repeated after an error. */
+    /**
+     * Revokes the identity, and deletes its backup and username from the servers. Can be repeated
+     * after an error.
+     */
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt, gating, index }) => {
         if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {

@@ -39,8 +39,8 @@ interface Order {
    */
   remains?(address: string): Promise<unknown>;
   /**
-   * Whether both phones register an identity for the same email address, because `loser` notices
-   * too late that the one of `winner` is in use.
+   * Whether `loser` registers an identity, too, because it notices too late that `winner` has
+   * replaced its backup.
    */
   loserRegisters?: true;
 }

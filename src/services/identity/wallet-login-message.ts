@@ -3,12 +3,14 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 const KEY_LENGTH = 32;
 const EPOCH_DIGITS = 10;
 
-/** The fixed number that each login with a wallet sends as the end of its proof's validity. */
+/**
+ * The fixed number that each registration with a wallet sends as the end of its proof's validity.
+ */
 export const WALLET_MAX_EPOCH = 142;
 
 /**
- * The text that the user signs with the wallet to log in. It must not change, because the
- * zero-knowledge circuit that checks the login compares it byte by byte.
+ * The text that the user signs with the wallet to create an identity. It must not change, because
+ * the zero-knowledge circuit that checks the signature compares it byte by byte.
  */
 export function walletLoginMessage(ephPk: Uint8Array, maxEpoch: number): string {
   if (ephPk.length !== KEY_LENGTH) throw new Error('eph_pk must be 32 bytes');

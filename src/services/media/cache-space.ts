@@ -1,15 +1,16 @@
 import { fileSystem } from '@/platform/storage/file-system';
 import { cachedCopy } from './media-folders';
 
-/** The space that must stay free for new messages and for files that the user opens next. */
+/** The space that should stay free for new messages and for files that the user opens next. */
 const SPARE_BYTES = 1024 ** 3;
 
 /** Caches whose files can be downloaded again, the largest cache first. */
 const REFETCHED = ['received-video-v1', 'files-v1', 'images-v1', 'voice-notes-v1'] as const;
 
 /**
- * Deletes the oldest downloaded files until as much space is free as the remaining ones take.
- * Browsers never empty these caches by themselves, and can't store messages once the disk is full.
+ * If less than `SPARE_BYTES` is free, deletes downloaded files until it is, or until as much is
+ * free as the remaining ones take. Videos go first, and in each cache the oldest files. Browsers
+ * never empty these caches by themselves, and can't store messages once the disk is full.
  */
 export function leaveSpace(): void {
   let free = fileSystem.freeSpace() ?? SPARE_BYTES;

@@ -97,7 +97,6 @@ test('an own film stays while its message only gets another id', async () => {
   await removeDeletedCopies(db, OWNER);
   expect(fileSystem.info(copy)).not.toBeNull();
 
-  // The forwarded message has the same text, but no local file.
   await write({ ...film, id: 'forwarded', mediaUri: undefined });
   await deleteMessage(db, 'c', 'final');
   await removeDeletedCopies(db, OWNER);

@@ -58,8 +58,8 @@ function copiesOf(owner: Did, { text, picture }: DeletedMedia): Copy[] {
   const frame = text === null ? null : parseMedia(text);
   // Some items of a failed album may never have been uploaded.
   const items = frame ? mediaFrameItems(frame).filter(mediaItemReady) : [];
-  // The pictures of link cards and the previews of media are uploaded anew for each message, so no
-  // other message needs their copies on this device.
+  // No other message needs these copies: the picture of a link card is uploaded anew for each
+  // message, and `text` is null if the media were forwarded.
   const pictures = [picture, ...items.map(({ thumbnail }) => thumbnail)].filter((ref) => !!ref);
   return [
     ...pictures.map((media) => ({ media, remove: () => invalidateImageCache(owner, media) })),

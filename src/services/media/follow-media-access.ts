@@ -24,9 +24,9 @@ export interface MediaAccessPorts {
 }
 
 /**
- * Reports whether the app may read the photo library, also after the user has changed this in the
- * system's settings. Increases `revisions.current` whenever earlier reports may be outdated.
- * Returns a function that stops the reports.
+ * Reports whether the app may read the photo library, after asking the user for access once.
+ * Reports again when the access or the pictures may have changed: `revisions.current` then
+ * increases, so that callers can drop older results. Returns a function that stops the reports.
  */
 export function followMediaAccess(
   purpose: MediaPurpose,

@@ -18,15 +18,15 @@ const entryOf = (owner: Did, ref: FrameMediaRef): string =>
 
 const aboutOf = ({ sha256 }: FrameMediaRef) => ({ sha: sha256.slice(0, 12) });
 
-/** How many bytes at the beginning of a picture are enough to tell its kind and size. */
+/** How many bytes at the beginning of a picture are usually enough to tell its kind and size. */
 const HEAD_BYTES = 64 * 1024;
 
 /** Cached pictures that were found to be drawable since the app started. */
 const checked = new Set<string>();
 
 /**
- * Whether the cached picture exists and can be drawn. Earlier versions of the app also stored
- * vector graphics and pictures with too many pixels.
+ * Whether the cached picture exists and can be drawn. Sent pictures, and those that earlier
+ * versions of the app have stored, may be vector graphics or have too many pixels.
  */
 function isUsable(entry: string, size: number): boolean {
   if (!isReadable(entry, size)) return false;
@@ -94,7 +94,10 @@ export async function saveCachedImage(
   });
 }
 
-/** Deletes a cached picture that can't be shown, so that it is downloaded again. */
+/**
+ * Deletes a picture from the cache, because its message was deleted or because it can't be shown
+ * and must be downloaded again.
+ */
 export function invalidateImageCache(owner: Did, ref: FrameMediaRef): void {
   const entry = entryOf(owner, ref);
   fileSystem.remove(entry);

@@ -4,8 +4,8 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { imagePreviewBytes } from './image-preview';
 
 /**
- * The data that cameras add to a picture: the orientation of the phone, the camera's maker and the
- * place.
+ * Data like that which cameras add to a picture: the orientation of the phone, and a place, here in
+ * the field for the camera's maker.
  */
 function cameraNotes(): Uint8Array {
   const text = new TextEncoder().encode('GPS 52.5N 13.4E');
@@ -33,7 +33,7 @@ async function photo(width: number, height: number): Promise<string> {
   return uri;
 }
 
-/** The folder in which the image package stores the smaller picture in browsers. */
+/** The folder in which `saveJpeg` stores the smaller picture. */
 const DRAWN = `${fileSystem.cacheFolder}ImageManipulator/`;
 fileSystem.makeFolder(DRAWN);
 

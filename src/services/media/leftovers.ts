@@ -6,7 +6,7 @@ import { CHOSEN_FOLDERS, cachedCopy } from './media-folders';
 import { UNFINISHED } from './place-file';
 
 /**
- * How the names of temporary files begin: encrypted uploads and downloads, and video covers that
+ * How the names of temporary files begin: those of uploads and downloads, and video covers that
  * former versions of the app have made.
  */
 const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
@@ -18,8 +18,9 @@ const TEMPORARY = /^(mup|mdl|mvideo|image-download|cover)-/;
 const SHARED_FOR_MS = 24 * 60 * 60 * 1000;
 
 /**
- * Files that were chosen or recorded before the app was started can be deleted, because all code
- * that needs them has made its own copies.
+ * Files that were chosen or recorded before the app was started can be deleted, because messages
+ * are sent from the app's own copies. Only if the disk was too full for a copy, the message can't
+ * be sent again.
  */
 const startedAt = Date.now();
 
@@ -45,8 +46,8 @@ export function removeLeftovers(): void {
         removeOlder(folder + encodeURIComponent(name), Date.now() - startedAt);
       }
     }
-    // This loop and the next delete unfinished copies of videos and albums, because no message
-    // refers to them.
+    // This loop and the next delete unfinished copies of media that were to be sent, because no
+    // message refers to them.
     for (const owner of foldersIn(documentFolder + OWN_COPY_FOLDERS.video)) {
       for (const name of namesIn(owner)) {
         if (name.endsWith(UNFINISHED)) fileSystem.remove(owner + encodeURIComponent(name));

@@ -11,7 +11,10 @@ const CACHES = [
   'voice-notes-v1',
 ] as const;
 
-/** Folders with unpacked and decrypted previews. They remain if the app is killed. */
+/**
+ * Folders with files that previews create, such as unpacked archives and decrypted documents. They
+ * remain if the app is killed.
+ */
 const PREVIEW_FOLDERS = [
   'document-preview-v1',
   'office-preview-v1',
@@ -23,8 +26,8 @@ const PREVIEW_FOLDERS = [
 const LIBRARY_COVERS = 'album-video-covers-v1';
 
 /**
- * The folders where phones store recordings and copies of chosen files. The app has to delete these
- * files itself.
+ * The cache folders for recordings, copies of chosen files, and pictures that the app has drawn.
+ * The app has to delete these files itself.
  */
 export const CHOSEN_FOLDERS = [
   'Audio',
@@ -36,7 +39,7 @@ export const CHOSEN_FOLDERS = [
 ];
 
 /**
- * Deletes the copy that a phone's file picker has made. To be called as soon as it isn't needed,
+ * Deletes a file if it is in one of the `CHOSEN_FOLDERS`. To be called as soon as it isn't needed,
  * because a video can fill the disk.
  */
 export function removeChosenCopy(uri: string): void {

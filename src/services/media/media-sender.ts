@@ -50,8 +50,8 @@ interface MediaSenderPorts {
 }
 
 /**
- * Encrypts and uploads files. Each function returns the text of the message, which tells receivers
- * where the file is and how to decrypt it.
+ * Encrypts and uploads files. The `prepare` functions return the text of the message, which tells
+ * receivers where the file is and how to decrypt it.
  */
 export function createMediaSender(ports: MediaSenderPorts) {
   async function requireSize(uri: string, maxBytes?: number): Promise<void> {
@@ -68,8 +68,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
   }
 
   /**
-   * Uploads a small preview, which receivers see until the picture is loaded. If that fails, the
-   * picture is sent without one.
+   * Stores the sent picture in the cache, and uploads a small preview, which receivers see until
+   * the picture is loaded. If that fails, the picture is sent without one.
    */
   async function sendThumbnail(
     { w, h }: LocalMedia,
@@ -93,8 +93,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
     };
     const thumbnail = await send().catch(logFailure('[image] preview_failed', about));
     if (!signal?.aborted) return thumbnail;
-    // The user has deleted the message during the upload. That also deletes the pictures that the
-    // message names, but it didn't name these yet.
+    // The user has deleted the message, switched the identity or signed out during the upload.
+    // Deleting a message also deletes the pictures that it names, but it didn't name these yet.
     for (const each of [ref, thumbnail]) if (each) invalidateImageCache(owner, each);
     throw transferCancelled();
   }

@@ -10,8 +10,9 @@ import { cacheSentVideo } from './video-cache';
 import { cacheSentVoiceNote } from './voice-cache';
 
 /**
- * Moves the copies of sent media to the caches for received media, and returns their new addresses.
- * A copy that can't be moved keeps its address.
+ * Stores sent media in the caches for received media, and returns their new addresses. One that
+ * can't be stored keeps its address. The caller has to delete the copies that were made for
+ * sending, because not all of them are moved.
  */
 export async function archivePendingSources(
   uris: readonly string[],

@@ -12,8 +12,8 @@ import { assertTransferActive } from './transfer/transfer-cancellation';
 import { transferIo } from './transfer/transfer-io';
 import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer/transfer-storage';
 
-// Before media are sent, they are copied to one of `OWN_COPY_FOLDERS`, so that they can be sent
-// again after a restart.
+// If media may vanish, they are copied to one of `OWN_COPY_FOLDERS` before they are sent, so that
+// they can be sent again after a restart.
 
 const rootOf = (kind: keyof typeof OWN_COPY_FOLDERS): string =>
   fileSystem.documentFolder + OWN_COPY_FOLDERS[kind];

@@ -45,8 +45,8 @@ test.each([
   ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
   ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/100%25.mp4'],
 ])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
-  // Imports the phones' version of the file by its full name, because Node would pick the
-  // browser's.
+  // Imports the phones' version of the file by its full name, because tests in Node would otherwise
+  // get the version for Node.
   const { saveFirstFrame } = await import('@/platform/media/video-frames.ts');
   const options = { maxSide: 400, quality: 0.75, timeoutMs: 1000 };
   expect(await saveFirstFrame(uri, options)).toBe('cover.jpg');

@@ -33,7 +33,7 @@ export function readCachedVideo(owner: Did, item: MediaItem): string | null {
   return null;
 }
 
-/** Copies a sent video to the cache, so that the sender never has to download it. */
+/** Copies a sent video to the cache, so that the sender can play it without a download. */
 export async function cacheSentVideo(
   owner: Did,
   item: MediaItem,

@@ -30,7 +30,7 @@ interface VideoCoverPorts {
 
 /**
  * Makes the first frames of videos, as JPEGs. Several calls for the same video share one result.
- * The frames are kept in memory only, because a file would remain after the video is deleted.
+ * `videoCover` keeps them in memory only, because a file would remain after the video is deleted.
  */
 export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
   const queue = new Set<() => void>();

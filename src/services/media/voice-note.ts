@@ -7,8 +7,8 @@ const SILENT = { playing: false, loading: false, positionMs: 0, hasFailed: false
 
 interface VoiceNotePorts {
   /**
-   * Returns a file to play, which may have to be downloaded. Null if the voice note is no longer
-   * wanted.
+   * Returns a file to play, which may have to be downloaded. Null if there is none, or if the voice
+   * note is no longer wanted.
    */
   find(isCurrent: () => boolean): Promise<string | null>;
   createPlayer(uri: string): AudioPlayer;
@@ -110,8 +110,8 @@ function attempt(failure: string, action: () => void): void {
 }
 
 /**
- * Logs an error without the addresses in it, because they could let readers of the log access the
- * voice note.
+ * Logs an error without the addresses in it, because with some of them anybody can download the
+ * encrypted voice note.
  */
 function warn(text: string, error: unknown): void {
   const message = messageOf(error)

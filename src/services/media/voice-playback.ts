@@ -20,7 +20,10 @@ interface VoicePlaybackPorts {
 
 /** Downloads and decrypts voice notes, and remembers their files. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
-  /** The files of the voice notes that were prepared so far, by folder and digest. */
+  /**
+   * The files of the voice notes that were prepared so far, by the identity's folder and the
+   * digest.
+   */
   const files = new Map<string, string>();
 
   return {
@@ -33,7 +36,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
 
     /**
      * Returns a file with the decrypted voice note, and downloads it if necessary. Returns null if
-     * the note is no longer wanted.
+     * the note was never uploaded or is no longer wanted.
      */
     async prepareVoicePlaybackUri(
       owner: Did,
@@ -57,7 +60,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         const ciphertext = await download(url, size + SEAL_BYTES);
         if (!isCurrent()) return null;
         const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
-        // Fails if `sha256` isn't the digest of the content. So the sender can't have put a path
+        // Fails if `sha256` isn't the digest of `ciphertext`. So the sender can't have put a path
         // into it, and it may be part of the file's name.
         const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 

@@ -109,7 +109,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
   const heard: ServerFrame[] = [];
   channel.subscribe((frame) => heard.push(frame));
 
-  /** The newest connection, once its socket is open. */
+  /** Opens the socket of the newest connection, and returns that connection. */
   async function connected() {
     await vi.advanceTimersByTimeAsync(0);
     const connection = connections.at(-1);
@@ -150,7 +150,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Advances the clock. The server answers the heartbeats in that time. */
+/** Advances the clock. If `server` is given, it answers the heartbeats in that time. */
 async function pass(ms: number, server?: ReturnType<typeof createSocket>) {
   for (let passed = 0; passed < ms; passed += 1000) {
     await vi.advanceTimersByTimeAsync(1000);

@@ -3,11 +3,11 @@
  * carries signals between the participants' devices, such as "ringing" and "hang up".
  *
  *   idle → joining → ready ⇄ syncing
- *             ↑        ↓ lost
- *             └─ reconnecting → closed: after 20 s, unless sound and video still arrive
+ *             ⇅        ⇅ lost
+ *            reconnecting → closed: after 20 s, unless sound and video are still connected
  *
- * Every state leads to "closed" if the meeting is over, if the server breaks the protocol or
- * refuses the join, and after `close`. A closed channel can't be opened again.
+ * Every state leads to "closed" if the meeting is over, if the server is the wrong one, breaks the
+ * protocol or refuses the join, and after `close`. A closed channel can't be opened again.
  */
 
 import { equals } from 'uint8arrays/equals';
@@ -64,7 +64,7 @@ export type MeetingChannelStatus =
 
 export interface MeetingChannelOptions {
   apiUrl: string;
-  /** The fields that are the same in every join of this channel. */
+  /** The request to join, without its nonce, time and signature, which are new for each attempt. */
   join: Pick<Join, 'meetingId' | 'did' | 'deviceId' | 'mode' | 'clientVersion'> & Partial<Join>;
   signJoin: SignJoin;
   /**
@@ -81,7 +81,10 @@ interface MeetingChannelPorts {
   pushLog: PushLog;
   /** The media server of a meeting that this identity is in. Undefined for other meetings. */
   meetingServer(meetingId: string): Promise<string | undefined>;
-  /** The device's own clock. It runs while the app is suspended, and no server corrects it. */
+  /**
+   * The device's clock, without the correction of `serverTimeNow`. It also runs while the app is
+   * suspended.
+   */
   now(): number;
   serverTimeNow(): number;
   nowMonotonic(): number;
@@ -113,14 +116,14 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     let attempt = 0;
     let isClosed = false;
     /**
-     * Whether the server may have received this device's request to join. If so, the meeting must
-     * not be created again.
+     * Whether this channel was ever connected. The server may have created the meeting then, so
+     * later joins only attend it.
      */
     let hasReachedServer = false;
     let socket: WebSocket | undefined;
     let snapshot: Snapshot | undefined;
     let ticket: MediaTicket | undefined;
-    /** Settled once the server has accepted or refused this device. */
+    /** Settled once the server has accepted this device, or the channel has closed. */
     let opening: Deferred<Snapshot> | undefined;
     /** The server's clock minus this device's. Undefined until the server has sent its time. */
     let offsetMs: number | undefined;
@@ -309,8 +312,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     }
 
     /**
-     * Applies what the server has sent. Returns false if it is outdated or belongs to another
-     * instance of the meeting.
+     * Applies what the server has sent. Returns false if it is outdated, or about another meeting
+     * with the same id.
      */
     function apply(frame: ServerFrame, held: Snapshot): boolean {
       const { state, result, signal, peer, pong } = frame;
@@ -515,7 +518,10 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       close,
       getStatus,
       getSnapshot: (): Snapshot | undefined => snapshot && copySnapshot(snapshot),
-      /** The ticket for the media room. Undefined if it might be outdated. */
+      /**
+       * The ticket for the media room, which may have expired. Undefined if this device has none,
+       * or if its rights may have changed since.
+       */
       getTicket: (): MediaTicket | undefined =>
         status === 'ready' && ticket ? { ...ticket } : undefined,
       dropTicket(): void {

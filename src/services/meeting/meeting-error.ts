@@ -1,8 +1,8 @@
 import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';
 
 /**
- * Either the channel itself gave up, for one of the first four reasons, or the server sent an error
- * code.
+ * The first four are failures that this device has noticed. A `ResultCode` mostly comes from the
+ * server, but this device also uses some itself.
  */
 export type MeetingErrorCode = 'CLOSED' | 'DISCONNECTED' | 'PROTOCOL' | 'TIMEOUT' | ResultCode;
 

@@ -38,14 +38,14 @@ export const isCanonicalDid = (text: string): boolean => CANONICAL_DID.test(text
 export const isRequestId = (bytes: Uint8Array): boolean =>
   bytes.length === ID_LENGTH && bytes.some(Boolean);
 
-/** A random id for a request, a new meeting, an attempt to join or an invitation. */
+/** A random id for a request, an invitation, or an attempt to create or join a meeting. */
 export function meetingRequestId(): Uint8Array {
   const id = randomBytes(ID_LENGTH);
   if (!isRequestId(id)) throw new Error('meeting: random request id is zero');
   return id;
 }
 
-/** The bytes of a join that are signed. Fails if the server would refuse the join. */
+/** The bytes of a join that are signed. Fails if a field is invalid. */
 export function meetingJoinBytes(join: Join): Uint8Array {
   if (!isValid(join)) throw new Error('meeting Join: invalid signed fields');
   return concatBytes(

@@ -1,7 +1,7 @@
 /**
  * Everything that a device needs while it takes part in a meeting: the channel, the connection to
- * the media room, and the codecs for encrypted signals. While a call is ringing, the device already
- * waits in the room:
+ * the media room, and the codecs for encrypted signals. While a call is ringing, the callee's device
+ * already waits in the room:
  *
  *   channel ready ─ startStandby ─► waiting in the room, unheard ─┐
  *         └──────── connectMedia ─── may speak now, or enters ────┴─► in the room
@@ -47,14 +47,14 @@ import type { PushLog } from './round-trip-times';
 const STANDBY_WAIT_MS = 2500;
 const PROMOTION_WAIT_MS = 1500;
 /**
- * If a meeting closes after no sound or picture has arrived for this long, its connection has
- * failed.
+ * If the media have been disconnected for longer than this when a meeting closes, the connection
+ * counts as failed.
  */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
 
 /** The person and device that take part, with the keys for signing. */
 export interface MeetingIdentity {
-  /** The identity and device that take part. The DID has to be in canonical form. */
+  /** The DID has to be in canonical form. */
   self: { did: Did; deviceId: Uint8Array };
   clientVersion: string;
   signer: KeyPair;
@@ -151,7 +151,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       );
     }
 
-    /** Whether the channel or the requested media couldn't be connected. */
+    /** Whether the media failed or, if they weren't requested yet, the channel never connected. */
     function hasFailed(): boolean {
       if (!hasAskedForMedia) return !channel.getSnapshot();
       return mediaSeenAt === undefined || nowMonotonic() - mediaSeenAt > MEDIA_GAP_MS;
@@ -189,8 +189,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       });
     }
 
-    // While the call is ringing, the device already waits in the room, so that the call begins at
-    // once after the answer.
+    // While the call is ringing, the callee's device already waits in the room, so that the call
+    // begins at once after the answer.
 
     function startStandby(): Promise<SfuConnection | undefined> {
       if (standby) return standby.task;
@@ -222,8 +222,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     }
 
     /**
-     * Uses the connection from `waitInRoom` for the call. If that fails, leaves the room, so that
-     * the device can enter it again.
+     * Uses the connection that was made while the call rang. If that fails, leaves the room, so
+     * that the device can enter it again.
      */
     async function promote(): Promise<SfuConnection | undefined> {
       if (!standby) return undefined;

@@ -1,11 +1,12 @@
 /**
  * The meetings behind 1:1 calls. The caller creates a meeting and invites, the callee attends it:
  *
- *   caller: open ─ invite ──────────────► signal CANCEL │ connect … signal HANGUP
+ *   caller: open ─ connect ─ invite … signal CANCEL or, after the answer, HANGUP
  *   callee: open ─ signal RINGING ─ standby ─ signal ACCEPT ─ connect … signal HANGUP
  *                                           └ signal REJECT, BUSY
  *
- * The state of a call follows from the server's snapshots, and listeners get each of them.
+ * The server accepts the invite only once the caller is in the room. The state of a call follows
+ * from the server's snapshots, and listeners get each of them.
  */
 
 import { equals } from 'uint8arrays/equals';
@@ -47,7 +48,10 @@ interface Session {
   runtime: MeetingRuntime;
   peer: Did;
   unsubscribe: (() => void)[];
-  /** Encrypts and decrypts the call's signals. Missing until the meeting is ringing or running. */
+  /**
+   * Encrypts and decrypts the call's signals. Missing until this device has joined the meeting, and
+   * if the call was over by then.
+   */
   codec?: MeetingEnvelopeCodec;
   keys?: OnKeyProvider;
   /** A refusal that the server hasn't confirmed, so that it may have to be sent again. */
@@ -222,7 +226,7 @@ export function createOneToOneMeetings({
 
   /**
    * Asks the media server whether it has received this device's "accept", and if not, sends it
-   * again.
+   * again, unless it is too late.
    */
   async function reconcileAccept(
     meetingId: string,
@@ -327,8 +331,8 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
 }
 
 /**
- * Whether a 1:1 call is running. Group meetings don't count: a stranger may name one in a call, and
- * hanging up on the stranger must not end the meeting.
+ * Whether this is a 1:1 call that is ringing or running. Group meetings don't count: a stranger may
+ * name one in a call, and hanging up on the stranger must not end the meeting.
  */
 const isRunningOneToOneCall = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&

@@ -15,7 +15,7 @@ import type { TransfersQuery } from './scan-client';
 const MAX_TRACED = 50;
 /** Errors of the payment server after which it is useless to repeat the request. */
 const FINAL_CODES = ['ERR_BAD_REQUEST', 'ERR_UNKNOWN_CHAIN'];
-/** After this many failed requests in a row, the payment server counts as unreachable. */
+/** After the deadline, a failed request is repeated until this many have failed in a row. */
 const MAX_FAILURES = 3;
 
 /** Set `cancelled` to stop looking for the payment before the next request. */

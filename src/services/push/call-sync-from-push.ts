@@ -20,8 +20,8 @@ interface CallSync {
 }
 
 /**
- * Gets the call that a push has announced, from the push itself or from the store. Fails if the
- * store can't be read.
+ * Gets the call that a push has announced, from the push itself ("direct") or else from the store
+ * ("fallback"). If the store can't be reached, the call may still be missing afterwards.
  */
 export async function syncCallFromPush(sync: CallSync): Promise<'direct' | 'fallback'> {
   const { ref, refresh } = sync;

@@ -92,8 +92,8 @@ export function createPushBridge(ports: PushBridgePorts) {
     },
 
     /**
-     * Keeps the connection open in the background if there is no push service, because nothing else
-     * would announce new messages.
+     * Sets when messages have to arrive over the relay at once: in the foreground, during calls,
+     * and always if there is no push service, because nothing else would announce them.
      */
     bindRealtimePolicy(): void {
       ports.relayService.setRealtimeNeeded(

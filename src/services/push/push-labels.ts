@@ -3,7 +3,10 @@ import type { PreviewLevel } from './notify-rules';
 
 const APP_NAME = 'Kelbo';
 
-/** The event that a notification tells about. `displayName` is the sender or caller, if known. */
+/**
+ * The event that a notification tells about. `displayName` is the group, sender or caller, if
+ * known.
+ */
 export type NotificationSubject =
   | { kind: 'msg'; displayName?: string }
   /** A call that rings. */

@@ -8,7 +8,7 @@ const EDGE = 6;
 
 /** The state of pushes on this device. */
 export interface PushReport {
-  /** All times in the report are the server's. */
+  /** When the report was made. All times are the server's, except those in the log. */
   at: number;
   permission: string;
   /** The service that delivers pushes to this device. Null if there is none. */
@@ -24,13 +24,13 @@ export interface PushReport {
   privateGroups: { groupShort: string; tagShort: string; bind: Partial<PushBindState> | null }[];
   ledgerSize: number;
   coldStart: string | null;
-  /** The log entries about pushes, oldest first. */
+  /** The log of pushes, messages and calls, oldest entry first. */
   log: DiagEntry[];
 }
 
 /**
- * The report as text, for finding out why a notification is missing. It is in Chinese only, like
- * the log.
+ * The report as text, for finding out why a notification is missing. Like the log, it isn't
+ * translated.
  */
 export function formatDiagnostics(report: PushReport): string {
   const { permission, channelId, token, accounts, privateGroups, coldStart } = report;

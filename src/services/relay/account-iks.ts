@@ -40,7 +40,10 @@ export function createAccountIks(ports: AccountIkPorts) {
      */
     knownAccountIk: (peer: DidHex): string | undefined => known.get(peer),
 
-    /** The account key of a peer. Empty if the store doesn't know them. */
+    /**
+     * The account key of a peer. Empty if the store doesn't know them, or names a false key for the
+     * signed-in user.
+     */
     getPeerAccountIk,
 
     proveAccountIk: (peer: DidHex): void => void proven.add(peer),
@@ -58,8 +61,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     },
 
     /**
-     * Forgets a false account key of the signed-in user. `isFalseForOwn` can't notice it if the key
-     * was looked up while another identity was signed in.
+     * Forgets a false account key of the identity that has just signed in. The key may have been
+     * looked up while another identity was signed in, when `isFalseForOwn` couldn't check it.
      */
     forgetAccountIk(peer: DidHex): void {
       known.delete(peer);

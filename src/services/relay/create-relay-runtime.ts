@@ -28,7 +28,7 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
 export function createRelayRuntime(ports: RelayRuntimePorts) {
   const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
   // All parts ask this object about the signed-in account. It passes their questions on to
-  // `lifecycle`, which is created last, because it starts the other parts.
+  // `lifecycle`, which is created after them, because it starts them.
   const account: RunningAccount = {
     session: () => lifecycle.session(),
     sameAccount: (session) => lifecycle.sameAccount(session),

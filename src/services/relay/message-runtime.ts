@@ -14,7 +14,7 @@ messageStateOf(appCore).bindCommands({
 });
 
 /**
- * The commands that start and stop messaging. Always import them from this file, because it
- * connects them with the relay service.
+ * The commands to the message services. Import them from this file if you use those of the relay
+ * service, because it registers them.
  */
 export const messageRuntime = appCore.messages;

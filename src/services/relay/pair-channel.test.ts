@@ -30,7 +30,8 @@ test('the grant goes out until the code has expired, and reaches the device that
 
   relay.publish.mockRejectedValueOnce(new Error('offline'));
   await vi.advanceTimersByTimeAsync(60_000);
-  // The new device has missed the first message, as if it had been asleep.
+  // From here on, the test acts as if the new device had been asleep and missed all messages so
+  // far.
   received.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(received).toHaveBeenCalled();

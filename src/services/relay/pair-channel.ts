@@ -3,8 +3,8 @@ import { type PairMessage, publishPairMessage } from './pair-message';
 import type { RelayTransport } from './relay-transport';
 
 /**
- * The delays before a pairing message is sent again, until the pairing code expires. The new device
- * may be asleep or offline.
+ * When a pairing message is sent again, counted from the first time. The new device may be asleep
+ * or offline. Soon after the last repetition, the pairing code expires.
  */
 const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_000, 90_000];
 

@@ -10,8 +10,8 @@ import type { RelayTransport } from './relay-transport';
 import { publishTopic } from './topics';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
-// Throughout this file, Ann writes on her first phone. She and Ben have two phones each, Cem has
-// one.
+// Throughout this file, Ann writes on the phone `ann`. She and Ben each have a second one, `ann2`
+// and `ben2`. Cem has only one.
 
 const NOTHING_SENT = -1;
 

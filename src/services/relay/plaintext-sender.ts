@@ -110,10 +110,11 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   const turns = new Map<Did, Promise<void>>();
 
   /**
-   * Encrypts a message and publishes it after earlier ones to the same peer. With `envelopeSink`,
-   * gives the encrypted message to that function instead, and returns null. Also returns null if no
-   * device can take a receipt or a message to the user's other devices. If the message fails after
-   * it got its number, the error has that number as `sentSeq`.
+   * Encrypts a message and publishes it after earlier ones to the same peer. Call signals don't
+   * wait for these. With `envelopeSink`, gives the encrypted message to that function instead, if
+   * any device has keys for it, and returns null. Also returns null if no device can take a receipt
+   * or a message to the user's other devices. If the message fails after it got its number, the
+   * error has that number as `sentSeq`.
    */
   function send(
     peer: Did,
@@ -270,8 +271,9 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   }
 
   /**
-   * Notifies the user's other devices of texts and ended calls at once. They would find their
-   * copies in the store, but usually look there only when the peer answers.
+   * Sends the user's other devices their copy at once, if the message changes what the conversation
+   * shows. They would also find it in the store, but usually look there only when the peer's
+   * receipt arrives.
    */
   function tellOwn(
     { own, transport, options: { messageType } }: Outgoing,

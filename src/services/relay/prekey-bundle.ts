@@ -25,8 +25,8 @@ export interface StorePreKeyBundle {
 
 /**
  * Fetches the keys to begin a session with each device of an identity. Devices that the account key
- * hasn't certified are left out. The store gives each one-time prekey away only once, so call this
- * only to begin a session.
+ * hasn't certified are left out. The store gives each one-time prekey away only once, so don't call
+ * this more often than needed.
  */
 export async function getPrekeyBundle(
   did: Did,

@@ -11,8 +11,8 @@ const processStart = Date.now().toString(36);
 let traces = 0;
 
 /**
- * Logs the steps of one receipt or message. The returned function logs a step, with the time since
- * the beginning.
+ * Logs the steps of one task, such as sending a receipt or fetching messages. The returned function
+ * logs a step, with the time since the beginning.
  */
 export function receiptTrace(name: string, context: object = {}) {
   traces += 1;

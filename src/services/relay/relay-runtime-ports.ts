@@ -14,7 +14,7 @@ import type { GroupFlowPorts } from './groups/group-flow-ports';
 import type { MessageLifecyclePorts } from './lifecycle/message-lifecycle';
 import type { PlaintextSenderPorts } from './plaintext-sender';
 
-/** The modules that the relay service uses. Most of them in turn use the relay service. */
+/** What the relay service uses from the rest of the app. */
 export interface RelayRuntimePorts
   extends Pick<PlaintextSenderPorts, 'callTiming'>,
     Pick<IncomingCallPorts, 'notePushedRefDecoded'>,

@@ -24,8 +24,6 @@ import { createRelayRuntime } from './create-relay-runtime';
 
 /** The relay service of this app. It runs messaging for one identity at a time. */
 export const relayService = createRelayRuntime({
-  // These modules are passed as a whole, because some are still loading. Their functions are read
-  // only when they are called.
   chats: appCore.messages,
   chatStore,
   contactStore,
@@ -48,7 +46,7 @@ export const relayService = createRelayRuntime({
   requestDeviceCheck,
   refreshAccountPrefs,
   notePushedRefDecoded(ref, kind) {
-    // This module is loaded late, because it needs the calls, which in turn need this service.
+    // This module is loaded late, so that messaging can start without the code for calls.
     import('@/services/call/signals/call-ref-resolve')
       .then(({ notePushedRefDecoded }) => notePushedRefDecoded(ref, kind))
       .catch(logFailure('[relay-service] call ref link failed (ignored):'));

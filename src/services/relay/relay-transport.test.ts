@@ -31,7 +31,7 @@ async function listenOn(transport: RelayTransport, received: string[]): Promise<
   await expect.poll(() => confirmed).toHaveBeenCalled();
 }
 
-/** Connects the transport to real relays. */
+/** Creates a transport that can connect to these relays, which are real ones. */
 function setUp(relays: Relay[], { preferred = '' } = {}) {
   const dials: Promise<string>[] = [];
   const ports = {

@@ -16,20 +16,20 @@ export interface RelayTransport {
    */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 
-  // The following functions are optional, because transports that are only used for a short task
-  // don't need them.
+  // The following functions are optional, so that transports in tests needn't have them.
 
   /** Prepares the connection for a payload that will be published in a moment. Never fails. */
   preparePublish?(): void;
   /** Reports whether subscriptions deliver messages, now and at every change. */
   onFilterHealth?(listener: (healthy: boolean) => void): () => void;
   /**
-   * Calls the listener when subscriptions deliver again, so that missed messages can be fetched.
+   * Calls the listener when subscriptions begin to deliver, at first and after each interruption,
+   * so that messages missed before can be fetched.
    */
   onRealtimeRecovered?(listener: () => void): () => void;
   /**
    * Says when messages must arrive at once. While `isNeeded` returns false, lost subscriptions
-   * aren't renewed until `refreshIfLost` is called.
+   * aren't renewed at once, but only at the next regular renewal or when `refreshIfLost` is called.
    */
   setRealtimeNeeded?(isNeeded: () => boolean): void;
   refreshSubscriptions?(why: string): Promise<void>;

@@ -34,8 +34,8 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes the number or clock with this key, and saves it. With `past`, the saved value only
-     * has to be higher than that, so nothing is written if it already is.
+     * Changes the number or clock with this key, and saves it. If the saved one is already higher
+     * than `past`, the change is only kept in memory, which avoids a write.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };

@@ -23,8 +23,9 @@ interface PayloadOptions {
    */
   mayJoin?: boolean;
   /**
-   * Called if messages wait for a missing one that only the store has. `onSelfSyncGap` is for
-   * messages that the user has sent from another device, `onGap` for all others.
+   * Called if messages wait for a missing one, so that it can be fetched from the store.
+   * `onSelfSyncGap` is for messages that the user has sent from another device, `onGap` for all
+   * others.
    */
   onSelfSyncGap?(): void;
   onGap?(waiting: RelayEnvelope): void;

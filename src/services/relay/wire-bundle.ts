@@ -77,7 +77,7 @@ export function wireBundleToSdk(bundle: Bundle, deviceHex?: string): SealedEnvel
 
 /**
  * Which of a message's encrypted keys a device should try: first its own, then those that name no
- * device.
+ * device. If there are neither, all.
  */
 export function orderWrapsForDevice(wraps: readonly Wrap[], deviceHex?: string): readonly Wrap[] {
   if (!deviceHex) return wraps;
@@ -101,8 +101,9 @@ export const wrapIndexForDevice = (bundle: MaybeBundle, deviceHex: string): numb
   bundle?.wraps.findIndex(isFor(deviceHex)) ?? -1;
 
 /**
- * Returns the header of the message's key that is encrypted for this device. It contains the
- * message's number in the sender's chain. Null if the message has no such key, or a damaged one.
+ * Returns the header of the message's key that is encrypted for this device, or of the first key if
+ * none names a device. It contains the message's number in the sender's chain. Null if there is no
+ * such key, or if it is damaged.
  */
 export function drHeaderForDevice(bundle: MaybeBundle, deviceHex: string): RatchetHeader | null {
   const wraps = bundle?.wraps ?? [];

@@ -9,8 +9,8 @@ export interface AccountRuntimePorts {
   /** Finds the address of the identity's server and keeps it in memory. Empty if there is none. */
   resolveStoreForDid(did: Did): Promise<string>;
   /**
-   * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds or another
-   * identity is loaded.
+   * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds, and rejects
+   * only if the identity is no longer signed in.
    */
   waitForFreshBlocks(did: Did, onFresh: () => void): Promise<Did[]>;
   /**
@@ -32,7 +32,6 @@ export interface AccountRuntimePorts {
   hydrateNotifyPrefs(did: Did): Promise<void>;
 }
 
-/** Creates the function that starts everything an identity needs on this phone. */
 export function createAccountRuntime(ports: AccountRuntimePorts) {
   /**
    * Whether this device has keys for the identity, and starting its services hasn't been cancelled.
@@ -60,8 +59,8 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
       unlessOver(() => noteNetStep('blocks', 'ok')),
     );
     const whoMayWrite = Promise.all([blockedSnapshot, ports.loadWhoMayWrite(did, blockedSnapshot)]);
-    // `whoMayWrite` fails when another identity is loaded. If nothing waits for it at that moment,
-    // the failure would be reported as an unhandled error.
+    // `whoMayWrite` fails when the identity is no longer signed in. If nothing waits for it at that
+    // moment, the failure would be reported as an unhandled error.
     whoMayWrite.catch(() => {});
     ports.setBlockListGate(did, whoMayWrite);
     switchTo(signal).catch((error) => {
@@ -86,8 +85,9 @@ export function createAccountRuntime(ports: AccountRuntimePorts) {
 
   return {
     /**
-     * Starts messaging and everything else that an identity needs. An empty `did` stops messaging
-     * instead. The returned function cancels an unfinished start, but doesn't stop messaging.
+     * Starts messaging for an identity, and loads its contacts, groups and notification settings.
+     * An empty `did` stops messaging instead. The returned function cancels an unfinished start,
+     * but doesn't stop messaging.
      */
     startAccountRuntime(did: Did): () => void {
       const life = new AbortController();

@@ -191,7 +191,8 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   return {
     /**
-     * Call this once the last signed-in identity is known. The returned function stops everything.
+     * Call this once the last signed-in identity is known. The returned function ends the reactions
+     * to later changes, but doesn't stop messaging or calls.
      */
     startMobileRuntime(): () => void {
       goOn(ports.messagingStartedAt());

@@ -1,7 +1,10 @@
 import { appState } from '@/platform/app-state';
 import { watchNetwork } from '@/platform/network';
 
-/** "network": online again, or in another network. "foreground": the user is back in the app. */
+/**
+ * "network": online again, or in another kind of network, such as mobile data instead of WiFi.
+ * "foreground": the user is back in the app.
+ */
 export type Returned = 'network' | 'foreground';
 
 /** Calls back when the network or the user returns, so that failed requests can be repeated. */

@@ -51,8 +51,8 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
      */
     async warm(apiUrl: string, meetingId = ''): Promise<void> {
       try {
-        // The server wants a meeting id in the address. A random one will do, because nobody joins
-        // that meeting.
+        // The server wants a meeting id in the address. It always gets a random one, because nobody
+        // joins that meeting.
         const address = meetingChannelUrl(apiUrl, base64UrlEncode(meetingRequestId()));
         await warmUps.run(
           new URL(address).host,

@@ -120,8 +120,8 @@ function createRelaySelector({
     },
 
     /**
-     * Sorts the relays by their last measurement, the best first. Those that weren't measured, have
-     * failed or accept no new clients come last, in their old order.
+     * Sorts the relays by their last measurement, the best first. Those that weren't measured
+     * lately, have failed or accept no new clients come last, in their old order.
      */
     orderByScore(relays: readonly RelayEntry[], at = now()): RelayEntry[] {
       const usable = isFresh(at) ? probed.filter((probe) => isUsable(probe, at)) : [];
@@ -131,8 +131,8 @@ function createRelaySelector({
     },
 
     /**
-     * Chooses a relay. Keeps the current one while it is good or no other is known. Returns "" if
-     * there is none.
+     * Returns the current relay if it is good, otherwise a random good one. If no good one is
+     * known, returns `currentPeerId`, which is "" by default.
      */
     preferredPeerId(
       relays: readonly RelayEntry[],
@@ -152,7 +152,10 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /** Forgets how fast and how busy the relays were, because the network has changed. */
+    /**
+     * Forgets how fast and how busy the relays were. After a change of the network that is
+     * outdated.
+     */
     invalidate(): void {
       probed = [];
       probedAt = 0;

@@ -35,8 +35,8 @@ export function parseStat(answer: unknown): RelayStat | null {
 }
 
 /**
- * Rates a relay by its round trip in milliseconds, plus penalties for its load. Lower is better.
- * Unknown load counts as full.
+ * Rates a relay by its round trip in milliseconds, plus penalties for its load and for a region
+ * other than `preferRegion`. Lower is better. Unknown load counts as full.
  */
 export function scoreRelay(
   { rttMs, stat, record }: { rttMs: number; stat: RelayStat; record: Pick<RelayEntry, 'region'> },

@@ -78,7 +78,10 @@ export interface TokenOptions {
 
 type TokenSource = Pick<SfuCandidate, 'peerId' | 'apiUrl'>;
 
-/** The token belongs to another identity or room. */
+/**
+ * The token or ticket can't be used: it is for another identity or room, expired or damaged, for
+ * example.
+ */
 export class TokenVerifyError extends CodedError {
   override name = 'TokenVerifyError';
 
@@ -98,7 +101,7 @@ export function tokenSignedBytes({ meetingId, did, nonce, ts }: TokenRequest): U
   return concatBytes(utf8ToBytes(SIGN_TAG + meetingId + did), nonce, u64BE(ts));
 }
 
-/** Creates the functions that sign requests for tokens. The keys are in hex. */
+/** Creates the function that signs requests for tokens. The keys are in hex. */
 export function createTokenSigner(keys: {
   signerSk: string;
   signerPub: string;
@@ -120,7 +123,8 @@ export function createTokenSigner(keys: {
 }
 
 /**
- * Asks one server after another for a token, but stops at an error that all servers would return.
+ * Asks one server after another for a token. Stops at an error that all servers would return, and
+ * at a token for another identity or room.
  */
 export async function exchangeToken(
   candidates: readonly TokenSource[],

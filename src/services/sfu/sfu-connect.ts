@@ -190,8 +190,8 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
 
     disconnectFromSfu,
     /**
-     * Leaves the media room of a meeting. Does nothing and returns false if the room belongs to
-     * another one.
+     * Leaves the media room of a meeting. Does nothing and returns false if this device is neither
+     * in that room nor entering it.
      */
     disconnectFromSfuIfMeeting,
 

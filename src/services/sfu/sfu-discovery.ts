@@ -12,11 +12,11 @@ import { type RejectedSfu, type SfuCandidate, verifySfuRecords } from './sfu-rec
 const LIMIT = 20;
 const MAX_LIMIT = 50;
 /**
- * Longer peer ids aren't converted to text. Real ones have about 40 bytes, but relays may send
- * anything, and the conversion to base58 gets very slow for long input.
+ * Longer peer ids are cut to this size before they are converted to text. Real ones have about 40
+ * bytes, but relays may send anything, and the conversion to base58 gets very slow for long input.
  */
 const MAX_PEER_ID_BYTES = 128;
-/** How long the answer "no media servers" is kept before the relays are asked again. */
+/** How long an answer without a valid media server is kept before the relays are asked again. */
 const EMPTY_RESULT_TTL_MS = 5000;
 
 export interface SfuLookupResult {

@@ -16,7 +16,7 @@ interface LocateOptions {
 
 interface LocatorPorts {
   directory: Pick<typeof sfuDirectory, 'get' | 'isFresh' | 'invalidate'>;
-  /** The media servers from the build's configuration, which are used if the relays know none. */
+  /** The media servers from the build's configuration, which are used if the relays name none. */
   staticCandidates(): readonly SfuCandidate[];
   selector: Pick<typeof sfuSelector, 'prewarm' | 'select' | 'isFresh' | 'invalidate'>;
   networkPrewarmer: typeof callNetworkPrewarmer;

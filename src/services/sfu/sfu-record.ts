@@ -1,6 +1,6 @@
 /**
  * The record in which a media server describes itself. Relays pass it on, but aren't trusted: the
- * server signs the record with the key in its peer id.
+ * server signs the record, and the key for checking the signature is part of its peer id.
  *
  * The signature covers `SIGN_TAG` and the received bytes of the record without field 11, which is
  * the signature itself. So a server may add fields and order them freely.

@@ -47,7 +47,7 @@ interface SelectorPorts {
   stopwatch(): number;
 }
 
-/** Measures the media servers from time to time, and selects one for a meeting. */
+/** Selects a media server for a meeting. Measures all of them first if their data is outdated. */
 export function createSfuSelector(ports: SelectorPorts) {
   const { httpGetJson, measureCallStep, now, stopwatch } = ports;
   let probed: readonly SfuProbe[] = [];
@@ -159,8 +159,8 @@ export function createSfuSelector(ports: SelectorPorts) {
 }
 
 /**
- * Rates a media server by its round trip in milliseconds, plus penalties for its load. One with an
- * unknown load comes last.
+ * Rates a media server by its round trip in milliseconds, plus penalties for its load and for a
+ * region other than the preferred one. One with an unknown load comes last.
  */
 export function scoreCandidate(
   {

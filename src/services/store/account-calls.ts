@@ -50,8 +50,8 @@ export async function storeExists(did: Did) {
 }
 
 /**
- * Requests an identity's account key. An unknown identity has an empty key and `valid: false`. A
- * revoked one still has its key.
+ * Requests an identity's account key. `valid` is false for an unknown identity, whose key is empty,
+ * and for a revoked one, which still has its key.
  */
 export async function storeGetAccountIK(did: Did, payment?: PaymentFlow) {
   const { accountIkPub, valid } = await ask<{ accountIkPub: string; valid: boolean }>(

@@ -6,15 +6,15 @@ import { ServiceError } from '@/services/http/service-error';
 export const BACKGROUND_SLOTS_PER_HOST = 3;
 
 /**
- * How long no more requests are sent to a host after several have timed out. They fail at once
- * instead.
+ * How long background reads from a host fail at once, without a request, after several have timed
+ * out.
  */
 const SILENT_MS = 30_000;
 
 interface Lane {
   running: number;
   waiting: (() => void)[];
-  /** How many requests in a row have timed out. */
+  /** How many requests have timed out since the last successful one. */
   unanswered: number;
   silentUntil: number;
 }

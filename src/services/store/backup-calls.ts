@@ -51,8 +51,9 @@ export async function storePutBackup(
 }
 
 /**
- * Replaces the backup in every store. An old copy that was left somewhere could still be decrypted
- * without the new password. `reading` proves that the caller may read the backups.
+ * Replaces the backup in the store that is responsible for it, and old copies in other stores,
+ * which could still be decrypted without the new password. Doesn't fail if such a copy can't be
+ * replaced. `reading` proves that the caller may read the backups.
  */
 export async function storeRenewBackup(
   body: BackupRequest & { blobs: BackupBlobs },
@@ -109,7 +110,5 @@ const storeOf = ({ index }: BackupRequest): Promise<string> =>
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);
-  // If no store is known, the first address is empty. It stays in the list, because asking it
-  // fails, which is better than reporting that there is no backup.
   return new Set([await storeOf(body), ...configured]);
 }

@@ -113,8 +113,8 @@ async function post(url: string, body: string, signal: AbortSignal): Promise<obj
       return null;
     });
   if (!response.ok) throw refusal(response.status, Object(reply).error ?? reply);
-  // The answer didn't come from the server, but for example from the sign-in page of a wireless
-  // network.
+  // The answer broke off, or it didn't come from the server, but for example from the sign-in page
+  // of a wireless network.
   if (!(reply instanceof Object)) throw networkError(undefined, response.status);
   return reply;
 }

@@ -36,8 +36,9 @@ export function receivedCursor(value: unknown): PullCursor | undefined {
 const isExact = (text: string): boolean => bytesToB64(b64ToBytes(text)).startsWith(text);
 
 /**
- * The cursor after a page, if it is plausible. It must belong to a message, and must not be far in
- * the future. With a false cursor, the store would never find another message.
+ * The cursor after a page, if it is plausible: the page must have messages, and a cursor far in the
+ * future is only right if a message has such a time. With a false cursor, the store would never
+ * find another message.
  */
 export function cursorBehind(
   { messages = [], maxPullIndex }: Partial<PullReply>,

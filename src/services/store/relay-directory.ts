@@ -2,7 +2,9 @@ import { type BuildSettings, RELAYS } from '@/core/build-config';
 
 export type RelayEntry = BuildSettings['RELAYS'][number];
 
-/** The relays in the order in which they should be tried. */
+/**
+ * The relays in the order of the build's settings. `getRelayRestUrlsRanked` returns the best first.
+ */
 export const getRelays = async (): Promise<readonly RelayEntry[]> => RELAYS;
 
 export const getRelayRestUrls = async (): Promise<string[]> =>

@@ -46,9 +46,9 @@ export async function postStore<Reply extends object>(
 }
 
 /**
- * Sends a signed read. If the server refuses the read's timestamp, its answer also corrects this
- * device's clock, and the read is signed again and sent once more. So `buildBody` must read the
- * time when it is called.
+ * Sends a signed read. If the server refuses the read's timestamp, the date of its answer may have
+ * corrected the app's clock, so the read is signed again and sent once more. `buildBody` must
+ * therefore read the time when it is called.
  */
 export async function postSignedRead<Reply extends object>(
   label: string,

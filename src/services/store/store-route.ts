@@ -22,14 +22,15 @@ export {
 
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
-// The following functions return base addresses of stores. If no relay answers, this is the first
-// configured address, or an empty text if none is configured.
+// The following functions return base addresses of stores. If the relays name no store, this is the
+// first configured one. Two of the functions may fail instead, as their comments say.
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
 /**
- * Returns the store that the relays name for an identity. Fails if no relay answers: a guessed
- * store might not know the identity, and nobody would find an identity that is created there.
+ * Returns the store that the relays name for an identity. If no relay answers and two stores are
+ * configured, this fails: the wrong one might not know the identity, and nobody would find an
+ * identity that is created there.
  */
 export const resolveStoreForAccount = (did: Did): Promise<string> =>
   resolve('receiver', didHex(did), { mayGuess: false });
@@ -39,8 +40,9 @@ export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address));
 
 /**
- * Returns the store that the relays name for a group. Fails if no relay answers: a guessed store
- * might not know the group, which would then count as dissolved.
+ * Returns the store that the relays name for a group. If no relay answers and two stores are
+ * configured, this fails: the wrong one might not know the group, which would then count as
+ * dissolved.
  */
 export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address), { mayGuess: false });

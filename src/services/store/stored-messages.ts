@@ -12,7 +12,7 @@ import { cursorBehind, isFarAhead } from './received-cursor';
 export * from './background-lane';
 export * from './message-type-names';
 
-/** The place where a page ended. It is sent back to the store unchanged. */
+/** A place among a chat's messages in the store: a pull returns those that come after it. */
 export interface PullCursor {
   hlc: string;
   senderDeviceId: string;
@@ -77,22 +77,22 @@ let mostOnPage = Number.POSITIVE_INFINITY;
 
 /**
  * The store tells the app after which message to read on. If that message is dated further in the
- * future than this, the app asks for it, because the store may have made it up. Smaller differences
- * come from the devices' clocks.
+ * future than this and nothing comes after it, the app asks for it, because the store may have made
+ * it up. Smaller differences come from the devices' clocks.
  */
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**
  * Cursors that lie in the future but are right, because the store has a message there. Each entry
- * consists of the conversation's id and the cursor's time.
+ * consists of the chat's `sessionId` and the cursor's time.
  */
 const confirmed = new Set<string>();
 
 /**
  * Reads the page after a cursor. A cursor in the future is right if the sender of its message has a
  * wrong clock. But a store may also have made it up, and then no new message would ever be found
- * after it. So if the page is empty and the store has no message at the cursor, the conversation is
- * read from its beginning.
+ * after it. So if the page is empty and the store has no message at the cursor, the chat is read
+ * from its beginning.
  */
 export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
   inBackgroundLane(baseUrl, async () => {

@@ -181,7 +181,7 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
 
     /**
      * Forgets which stores keep the data of an identity, chat or backup, because the cached answer
-     * was wrong. A running look-up isn't cancelled.
+     * may be wrong. A running look-up isn't cancelled.
      */
     async invalidateSwarmCache(
       type: SwarmAddressType,

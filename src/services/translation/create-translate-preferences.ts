@@ -24,7 +24,10 @@ export interface TranslatePrefs {
   sendConfirm: boolean;
 }
 
-/** Applies until the stored settings are loaded. */
+/**
+ * The settings that apply until the user changes them. `translateLang` is an exception: once the
+ * stored settings are loaded, it defaults to the app's language.
+ */
 export const DEFAULT_TRANSLATE_PREFS: Readonly<TranslatePrefs> = {
   service: 'pralwen',
   translateLang: 'zh',

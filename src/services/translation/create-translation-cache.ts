@@ -7,7 +7,7 @@ import type { LanguageCode } from './language-names';
 
 export interface CachedTranslation {
   translation: string;
-  /** The language of the original text. Empty if no service has named it. */
+  /** The language of the original text. Empty if it is unknown. */
   srcLang: LanguageCode;
 }
 

@@ -1,4 +1,7 @@
-/** For example "en", "zh-Hans" or "pt-BR". Each translation service has its own spellings. */
+/**
+ * For example "en", "zh-Hans" or "pt-BR". The translation servers and the device spell some
+ * languages differently.
+ */
 export type LanguageCode = string;
 
 export interface LanguageLabel {

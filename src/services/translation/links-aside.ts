@@ -1,5 +1,6 @@
 /**
- * Chinese and Japanese text may follow a link without a space, so these characters can end a link.
+ * Chinese and Japanese text may follow a link without a space. So a link doesn't end with these
+ * characters, unless they come right after a slash.
  */
 const ADJOINING = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー`;
 const INSIDE = String.raw`[^\s<>"\u3000-\u303F\uFF00-\uFFEF]`;

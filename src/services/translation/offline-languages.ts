@@ -15,7 +15,10 @@ export type OfflineObstacle =
   | { kind: 'unsupported'; lang: ModelCode }
   | { kind: 'missing-pack'; langs: ModelCode[] };
 
-/** Returns the code for translations on the device, where traditional Chinese has its own. */
+/**
+ * Returns the code for translations on the device: "zh-Hant" for traditional Chinese, otherwise
+ * only the language, such as "pt" for "pt-BR".
+ */
 export function normalizeLang(code: LanguageCode): LanguageCode {
   const trimmed = code.trim();
   return /^zh-(hant|tw|hk)$/i.test(trimmed) ? 'zh-Hant' : primarySubtag(trimmed.toLowerCase());

@@ -4,7 +4,10 @@ import { type ModelCode, mlkitModelCode } from './offline-languages';
 
 /** The download size that the list shows for a language that isn't on the device yet. */
 export const PACK_SIZE_LABEL = '约 43 MB';
-/** How long a language in the list shows 100 % after its download, before it shows "ready". */
+/**
+ * How long the list shows 100 % for a language whose models are on the device before the system
+ * reports the end of their download.
+ */
 export const DONE_HOLD_MS = 600;
 
 const MODEL_SIZE_MB = 30;

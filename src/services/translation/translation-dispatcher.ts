@@ -13,8 +13,8 @@ import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
 
 /**
- * Texts of fewer characters are short. The language of a short text is only searched among those
- * that the servers translate, because it is easily taken for Estonian or Latvian.
+ * If a text for "pralwen", the app's own translation server, has fewer characters, its language is
+ * only searched among common ones. Otherwise it would often be taken for Estonian or Latvian.
  */
 const SHORT_TEXT = 20;
 const USUAL_LANGS = THIRDPARTY_LANGS.map(mlkitModelCode);
@@ -29,9 +29,12 @@ export interface TranslationRequest {
 }
 
 export interface TranslationResult {
-  /** The translated text. Null if the text needs no translation or its language is unknown. */
+  /**
+   * The translated text. Null if the text needs no translation, or if its language is unknown or
+   * unsupported.
+   */
   translation: string | null;
-  /** The language of the original text. Empty if it is unknown. */
+  /** The language of the original text. Empty if it is unknown or unsupported. */
   srcLang: LanguageCode;
 }
 
@@ -54,9 +57,9 @@ const live = {
 /**
  * Every translation goes through these steps:
  *
- *   text ──> translated before ─────────────────────────────────────────> its translation
- *     └────> its language ──> unknown, or all in the wanted one ────────> none
- *                       └───> a server or the device translates ──> kept ┴> its translation
+ *   text ──> translated before ───────────────────────────────────────────────> its translation
+ *     └────> its language ──> unknown, unsupported, or only the wanted one ───> none
+ *                       └───> a server or the device translates ────────> kept ┴> its translation
  */
 export function createTranslationDispatcher(ports: typeof live = live) {
   /**

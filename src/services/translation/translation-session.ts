@@ -15,8 +15,8 @@ import {
 } from './translation-view';
 
 /**
- * How long to wait before a message shows "translating". Most messages need no translation or have
- * a stored one, which is known by then.
+ * How long to wait before a message that is translated automatically shows "translating". Most need
+ * no translation or have a stored one, which is known by then.
  */
 const QUIET_MS = 300;
 
@@ -58,7 +58,8 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     });
     let entry = entryWith(isAsked ? 'translating' : null, true);
     const replace = (next: Entry): void => {
-      // If the message was edited meanwhile, its new text has an entry of its own, which must stay.
+      // If the message was edited meanwhile, its new text may have an entry of its own, which must
+      // stay.
       if (entries.get().get(id) === entry) put(id, next);
       entry = next;
     };
@@ -82,8 +83,8 @@ export function createMessageTranslationSession(ports: typeof live = live) {
   }
 
   /**
-   * Logs the start of a translation that the user has asked for. Automatic ones would push
-   * everything else out of the log.
+   * Logs the start of a translation. Not used for received messages that are translated
+   * automatically, because they would push everything else out of the log.
    */
   const logStart = (path: 'receive' | 'send', kind: string, tgt: LanguageCode): void =>
     ports.pushLog('translate', 'info', '开始翻译', { ctx: { path, kind, tgt } });
@@ -111,7 +112,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
       await translate(message, prefs, true).catch(logged('receive', prefs));
     },
 
-    /** Translates each received text once. The user's own messages are skipped. */
+    /** Translates a received message if the user has turned that on, and each text only once. */
     autoTranslate(message: ChatMessage, prefs: TranslatePrefs): void {
       if (message.fromMe || !shouldTranslateIncoming(prefs)) return;
       if (!isWritten(message) || entryOf(entries.get(), message)) return;
@@ -122,7 +123,7 @@ export function createMessageTranslationSession(ports: typeof live = live) {
 
     /**
      * Translates a text that the user is about to send. Returns it unchanged if it needs no
-     * translation. Fails with a `TranslationError`.
+     * translation, or if its language is unknown or unsupported. Fails with a `TranslationError`.
      */
     async translateDraft(text: string, target: LanguageCode, prefs: TranslatePrefs) {
       logStart('send', prefs.service, target);

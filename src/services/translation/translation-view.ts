@@ -5,7 +5,7 @@ import { isForwardable } from '@/services/chat/view/is-forwardable';
 import type { TranslatePrefs } from './create-translate-preferences';
 import { type LanguageCode, languageNative } from './language-names';
 
-/** What the bubble of a translated message shows. */
+/** What the bubble shows for a message whose translation is running, done or failed. */
 export interface TranslationView {
   /** The original text. Null if only the translation is shown. */
   top: string | null;
@@ -21,7 +21,7 @@ export interface TranslationView {
   packLink?: boolean;
 }
 
-/** Names for the bubbles, which are shorter than those in the language lists. */
+/** Language names in Chinese, which the bubbles show in the app's language. */
 const SHORT_NAMES: ReadonlyMap<LanguageCode, string> = new Map([
   ['zh', '中文'],
   ['zh-Hant', '繁体中文'],
@@ -46,7 +46,10 @@ const SHORT_NAMES: ReadonlyMap<LanguageCode, string> = new Map([
 export type TranslationState =
   'translating' | 'failed' | { translation: string; srcLang: LanguageCode };
 
-/** What the bubble of a received message shows. */
+/**
+ * What the bubble shows for a received message, or for an own one that is translated after it was
+ * sent.
+ */
 export function bubbleTranslationView(
   original: string,
   state: TranslationState,
@@ -73,7 +76,10 @@ export const sentTranslationView = oncePer((message: ChatMessage): TranslationVi
   return isTranslated ? translated(originalText, text, translatedFrom) : null;
 });
 
-/** Whether a person wrote the text. The texts of calls, pictures and cards come from the app. */
+/**
+ * Whether the message is a text that a person wrote. Calls, cards and media aren't, even if they
+ * have a caption.
+ */
 export const isWritten = (message: ChatMessage): boolean =>
   isForwardable(message) && ownTextOf(message.text).trim() !== '';
 

@@ -1,7 +1,7 @@
 import { receivedText } from '@/lib/received-values';
 import { ServiceError } from '@/services/http/service-error';
 
-/** The length of the longest version name that the update dialog can show, in characters. */
+/** Longer version names from the server are cut to this many characters. */
 const MOST_NAME = 50;
 const MOST_CHANGELOG = 5000;
 
@@ -13,7 +13,7 @@ export interface AppVersionInfo {
   url: string;
   platform: string;
   changelog: string;
-  /** How many seconds the app waits before it asks the server for the newest version again. */
+  /** For how many seconds the app may reuse this answer instead of asking the server again. */
   ttl?: number;
 }
 

@@ -37,8 +37,9 @@ export function createUpdateStore(ports: UpdateStorePorts) {
   }
 
   /**
-   * Asks the server for the newest version, unless it has answered recently. Returns null if that
-   * fails, and `info` keeps the earlier answer.
+   * Asks the server for the newest version. Without `force`, a recent answer is reused. Returns
+   * null in browsers, which need no updates, and if the check fails: `info` then keeps the earlier
+   * answer.
    */
   async function checkForUpdate({ force = false } = {}): Promise<UpdateInfo | null> {
     const known = info.get();

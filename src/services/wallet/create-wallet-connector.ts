@@ -41,8 +41,8 @@ interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
   /**
-   * The link and name of the wallet app that this phone opened for the latest connection. Null if
-   * another phone scanned the code.
+   * The link and name of the wallet app that this phone opened for the latest connection from the
+   * list of wallets. Null if another phone scanned the code.
    */
   openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;
@@ -163,7 +163,10 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
       return address ? { provider: made, address, peerName: peerNameOf(made) } : null;
     },
 
-    /** Reuses an existing connection to the same wallet, unless `fresh` is set. */
+    /**
+     * Reuses an existing connection to the same wallet, unless `fresh` is set or a signature over
+     * it has timed out.
+     */
     async connect(
       spec: WalletSpec,
       { fresh = false }: { fresh?: boolean } = {},

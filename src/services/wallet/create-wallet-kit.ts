@@ -38,7 +38,7 @@ export interface WalletKitSnapshot {
 
 interface WalletKitPorts {
   createProvider(): Promise<WalletProvider>;
-  /** Chains such as "eip155:1". The first one is the default. */
+  /** The chains that the wallet is asked to approve, such as "eip155:1". */
   chains: readonly string[];
   wallets: readonly WalletApp[];
   opening: Pick<ReturnType<typeof createWalletOpening>, 'isInstalled' | 'openWallet'>;

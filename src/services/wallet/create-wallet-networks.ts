@@ -42,7 +42,10 @@ const NETWORKS: Record<string, readonly WalletNetwork[]> = {
   ],
 };
 
-/** Names of chains that a wallet may have approved but on which no fee can be paid. */
+/**
+ * Names of chains that a wallet may have approved although `NETWORKS` doesn't list them for this
+ * environment.
+ */
 const OTHER_CHAINS: Record<number, string> = {
   1: 'Ethereum',
   10: 'Optimism',
@@ -101,8 +104,8 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
     detectNetwork,
 
     /**
-     * Chooses the chain to show for a wallet: preferably one on which the registration fee can be
-     * paid. Ethereum's main chain is only shown if there is no other.
+     * Chooses the chain to show for a wallet: if possible, one on which the registration fee can be
+     * paid. Of the others, Ethereum's main chain is the last choice.
      */
     resolveNetwork(chainIds: readonly number[] = []): NetworkInfo {
       const [payable] = approvedBy(chainIds);
@@ -133,7 +136,8 @@ export const walletCreationChain = (value: unknown): WalletCreationChain | undef
   isWalletCreationChain(value) ? value : undefined;
 
 /**
- * The chain through which the wallet is asked for signatures: the first one that it has approved.
+ * The chain through which the wallet is asked for signatures: the first one that it has approved,
+ * or Ethereum's main chain if none is known.
  */
 export function signRouteChain([first]: readonly number[] = []): string {
   return `eip155:${first !== undefined && Number.isFinite(first) && first > 0 ? first : 1}`;

@@ -10,7 +10,7 @@ const END_MS = 5000;
 /** Matches the wallet library's storage keys. It stores addresses and connection keys there. */
 const KEPT = /^(wc@|WALLETCONNECT_)/;
 
-/** Ends the open wallet connections, and deletes everything that is stored about wallets. */
+/** Ends the open wallet connections, and deletes everything that the wallet library has stored. */
 export async function forgetWallets(): Promise<void> {
   const ended = Promise.all([reset(), appKit.disconnect()]);
   await limitTime(ended, END_MS, () => new Error('disconnect 超时')).catch(

@@ -21,14 +21,17 @@ export interface ConnectedWallet {
   sign(challenge: Uint8Array, chain?: string): ReturnType<SignChallenge>;
 }
 
-/** Returns the id of a known wallet by its name. Undefined for other wallets. */
+/** Returns the id of a wallet that is recognised by its name. Undefined for other wallets. */
 export function kitWalletId(name = ''): WalletId | undefined {
   const text = name.toLowerCase();
   const known = (['metamask', 'okx', 'trust'] as const).find((id) => text.includes(id));
   return known ?? (isWalletId(text) ? text : undefined);
 }
 
-/** Lets the user choose a wallet from the list. Null if the user or `signal` closed the list. */
+/**
+ * Lets the user choose a wallet from the list. Null if the user or `signal` closed the list, or if
+ * the user refused in the wallet.
+ */
 export async function connectKitWallet(
   kit: WalletKit,
   signal: AbortSignal,

@@ -23,8 +23,8 @@ const links: Pick<typeof linking, 'canOpenUrl' | 'openUrl'> = {
 };
 
 /**
- * Whether the user connects the wallet by opening its app on this device. Otherwise they have to
- * scan a QR code with the wallet.
+ * Whether the user connects the wallet by opening its app on this device. Otherwise they get the
+ * list of wallets, which also has a QR code for other devices.
  */
 export const isConnectedByLink = (walletId: string | undefined): walletId is WalletId =>
   hasPairingLink(walletId) && (LOCAL_NETWORK || linking.OPENS_APPS);

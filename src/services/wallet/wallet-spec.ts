@@ -16,7 +16,10 @@ export interface WalletApp {
   displayName: string;
   /** Links that open the wallet, the preferred ones first. */
   schemes: readonly string[];
-  /** Links that ask the wallet to connect. Without them, it can only connect by scanning a code. */
+  /**
+   * Links that ask the wallet to connect. Without them, it connects as `OTHER_WALLET` or by
+   * scanning a code.
+   */
   wcLinks?: readonly WalletLink[];
 }
 

@@ -13,15 +13,15 @@ export interface Decoder {
   /** Whether the decoder may throw this error. Without the function, it may throw none. */
   refuses?(error: unknown): boolean;
   /**
-   * A way to damage the input in addition to the general ones, for formats that contain more than
+   * A way to damage this format, in addition to the general ones. The default, `nest`, suits
    * Protocol Buffers.
    */
   change?: Damage;
 }
 
 /**
- * Accepts any error of the decoder's own. A `TypeError` counts as a bug, except when a crypto
- * function reports a key of the wrong length.
+ * Accepts all errors except those that point to a bug: a stack overflow or a `TypeError`. Only
+ * crypto functions may throw a `TypeError`, for a key of the wrong length.
  */
 export const refusesSomehow = (error: unknown) =>
   error instanceof Error &&
@@ -70,7 +70,7 @@ export function nest(input: Uint8Array, random: Random): Uint8Array {
   return nested;
 }
 
-/** Damages JSON by replacing one of its values with another. */
+/** Damages JSON by replacing one of its values with an unexpected one, such as null. */
 export function changeJson(input: Uint8Array, random: Random): Uint8Array {
   const others = ['null', '-1', '1e999', '0.5', '""', '[]', '{}', 'true', '{"toString":1}'];
   others.push('['.repeat(5000) + ']'.repeat(5000));

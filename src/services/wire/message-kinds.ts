@@ -20,8 +20,8 @@ export interface MessageKind {
   /** Whether the sender gets a receipt when the message arrives. */
   isAcknowledged: boolean;
   /**
-   * Whether a failure to decrypt the message is ignored, because it doesn't show that the keys
-   * shared with the sender are broken, or because the message comes again anyway.
+   * Whether failures to decrypt live messages of this type are ignored. With other types, repeated
+   * failures make both devices begin a new session.
    */
   isFailureIgnored: boolean;
   /**
@@ -41,7 +41,9 @@ export interface MessageKind {
   isOwnGapUrgent: boolean;
   /** Whether muted members of a group may send messages of this kind. */
   isOpenToMuted: boolean;
-  /** Whether the message causes a push if the recipient's app is closed. */
+  /**
+   * Whether the message causes a push, so that its recipient learns of it while the app is closed.
+   */
   isPushed: boolean;
   /** The kind of call, if the message makes phones ring. */
   invitesTo?: 'audio' | 'video';
@@ -160,14 +162,16 @@ const KINDS: Readonly<Record<MessageType, MessageKind>> = {
   [GROUP_CTRL]: MEETING,
 };
 
-/** Newer apps send types that this one doesn't know. They are treated like texts. */
+/**
+ * Newer apps send types that this one doesn't know. They are treated like texts, but cause no push.
+ */
 const UNKNOWN: MessageKind = { ...CONTENT, isPushed: false };
 
-/** A message without a type is a text. */
+/** A message without a type is treated like a text. */
 export function messageKind(type: number = MSG_TYPE.MESSAGE): MessageKind {
   return Object.hasOwn(KINDS, type) ? KINDS[type as MessageType] : UNKNOWN;
 }
 
-/** Whether the type is a receipt, for 1:1 messages or for messages of a group. */
+/** Whether the type is `DELIVERED` or `READ`. `GROUP_READ` doesn't count. */
 export const isReceiptType = (type: number | undefined): boolean =>
   messageKind(type).handler === 'receipts';

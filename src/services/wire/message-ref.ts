@@ -6,10 +6,7 @@ export type MessageRef = string;
 
 export const messageRefHex = (id: MessageId): MessageRef => bytesToHex(encMessageId(id));
 
-/**
- * Reads the sending device from a message's reference. Null if there is none, or if the reference
- * isn't valid.
- */
+/** The sending device in a message's reference. Null if the reference names none or isn't valid. */
 export const senderDeviceHexFromRef = (ref: unknown): string | null =>
   msgRefParts(ref)?.senderDeviceHex ?? null;
 
@@ -29,7 +26,10 @@ export function msgRefParts(
   }
 }
 
-/** The id of the message in its chat. Not for private groups. Null if the reference isn't valid. */
+/**
+ * The id of the message in its chat. Wrong for private groups, because their ids contain a longer
+ * key than the reference. Null if the reference isn't valid.
+ */
 export function messageIdFromRef(ref: MessageRef): string | null {
   try {
     const { senderDeviceId, senderSeq } = decMessageId(hexToBytes(ref));

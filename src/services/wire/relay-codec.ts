@@ -1,7 +1,7 @@
 /**
- * The records that are sent on relay topics. Every payload is a `Message`. Its content is a
- * `Bundle`, `GroupBundle`, `PrivacyGroupMessage` or `KeyUpdate`, or a notice inside one of these.
- * Peers and stores read them, so a field number must never change its meaning.
+ * The records of messages to people and groups. Every message is sent as a `Message`, whose content
+ * is a `Bundle`, `GroupBundle`, `PrivacyGroupMessage` or `KeyUpdate`. Peers and stores read them,
+ * so a field number must never change its meaning.
  */
 import {
   bool,

@@ -45,7 +45,9 @@ const pairGrant = {
 };
 const { ciphertext, ref: mediaRef } = crypto.sealMedia(key);
 
-/** Messages that others have encrypted for this device, with the functions that decrypt them. */
+/**
+ * Functions that decrypt what others have sent, or read what was decrypted, each with valid input.
+ */
 export const sealedDecoders: Decoder[] = [
   {
     name: 'sealed envelopes',

@@ -262,7 +262,7 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   {
     // `unsent_change`: own edits and reactions that the relay doesn't have yet. `early_change`:
-    // edits and reactions of others that have arrived before their message.
+    // received edits and reactions whose message hasn't arrived yet.
     version: 21,
     sql: `
       CREATE TABLE IF NOT EXISTS unsent_change (
@@ -296,7 +296,8 @@ export const MIGRATIONS: readonly Migration[] = [
         END;`,
   },
   {
-    // The names that people have chosen for themselves, so that they can be shown offline.
+    // The names and pictures that people have chosen for themselves, so that they can be shown
+    // offline.
     version: 23,
     sql: `
       CREATE TABLE IF NOT EXISTS peer_card (
@@ -363,7 +364,8 @@ export const MIGRATIONS: readonly Migration[] = [
     // Adds a table for group texts that were taken out of their chat, because the group's store
     // seems to have refused them. A text that arrives after all is deleted from the table. It is
     // found by its id and its sender, because members choose the ids of their messages. If another
-    // message has the same id, the text that arrives has "~" and a hash after its own.
+    // message already has that id, the text that arrives is saved under the id with "~" and a hash
+    // added.
     version: 29,
     sql: `
       CREATE TABLE IF NOT EXISTS set_aside_text (

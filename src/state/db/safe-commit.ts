@@ -4,8 +4,9 @@ type DbWrite = <T>(task: () => Promise<T>, queueKey?: string) => Promise<T>;
 
 /**
  * Runs a task in the database's slower mode, in which changes survive even a sudden loss of power.
- * Received messages need this: the device has noted elsewhere that they were fetched, and has
- * deleted the keys that decrypt them. The caller doesn't wait for the return to the faster mode.
+ * Received messages need this: once they are written, the device notes elsewhere that they were
+ * fetched, and deletes the keys that decrypt them. The caller doesn't wait for the return to the
+ * faster mode.
  */
 export const writeSafely = <T>(
   dbWrite: DbWrite,

@@ -18,7 +18,7 @@ interface Props {
   onCopyDid: () => void;
 }
 
-/** The avatar, names and address of the signed-in identity. */
+/** The names, the DID and the owner of the signed-in identity. */
 export function ProfileCard({ auth, profile: { nickname, username }, onEdit, onCopyDid }: Props) {
   return (
     <SettingsCard>

@@ -3,7 +3,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Spinner } from '@/components/ui/spinner';
 import { C, S, T } from '@/theme/tokens';
 
-/** Covers the screen while an action runs that can't be undone. */
+/** Covers the screen while an action runs, so that nothing else can be pressed. */
 export function BusyOverlay({ text }: { text: string }) {
   return (
     <View style={styles.page}>

@@ -32,8 +32,7 @@ export function TwoFactorScreenImpl() {
         {mode === 'manage' ? (
           <Overview onChoose={switchTo} />
         ) : (
-          // The key remounts the form for each mode, which empties its fields and focuses the first
-          // one.
+          // The key remounts the form for each mode, which focuses its first field.
           <TwoFactorForm key={mode} {...change} mode={mode} />
         )}
       </Screen>

@@ -29,8 +29,9 @@ export function useRevoke() {
   });
 
   // While the identity is being deleted, the watch that signs out removed devices must wait: the
-  // store reports the identity as revoked before its backup and data are deleted. If the page is
-  // reloaded on the way, the watch does the cleaning up.
+  // store reports the identity as revoked before its backup and data are deleted. If the app is
+  // closed on the way, the watch signs out at the next start, and offers to delete the data on this
+  // device.
   useEffect(() => (isRunning ? holdDeviceRemovalWatch() : undefined), [isRunning]);
 
   return {

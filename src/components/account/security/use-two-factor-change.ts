@@ -93,8 +93,8 @@ export function useTwoFactorChange() {
 
     async submit(): Promise<void> {
       if (!canSubmit) return;
-      // Keeps the present form until the change is done. Otherwise another form would appear as
-      // soon as `isEnabled` changes.
+      // Keeps the mode while a password is set. Otherwise it would become "manage" as soon as
+      // `isEnabled` changes, and the page that confirms the change would have no title.
       choose(mode);
       setCurrentWrong(false);
       setPhase('working');

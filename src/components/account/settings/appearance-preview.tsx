@@ -3,7 +3,10 @@ import { IconChevronLeft24 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { C, R, S, T } from '@/theme/tokens';
 
-/** A small picture of a chat in the chosen appearance. Nothing in it can be pressed. */
+/**
+ * A small picture of a chat, in which nothing can be pressed. It is the same for every theme,
+ * because the app has only one set of colours.
+ */
 export const AppearancePreview = () => (
   <View style={styles.panel}>
     <View style={styles.bar}>

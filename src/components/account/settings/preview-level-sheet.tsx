@@ -20,7 +20,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Asks how much of a message its notification shows while the phone is locked. */
+/** Asks whether notifications tell who has written or called. */
 export const PreviewLevelSheet = (props: Props) => (
   <ChoiceSheet
     title="通知预览"

@@ -20,13 +20,15 @@ interface LinkProps {
   value?: string;
   /** Whether the value is a protection that is turned on, which gets a colour of its own. */
   isOn?: boolean;
-  /** Marks the row with a dot, because the page behind it has something new. */
+  /**
+   * Shows a dot instead of the arrow, because the row leads to something new, such as an update.
+   */
   dot?: boolean;
   /** A row without `onPress` can't be pressed. */
   onPress?: () => void;
 }
 
-/** Shows the value of a setting, and leads to the page where it can be changed. */
+/** A row on a page of settings, which can show a value and open another page. */
 export const LinkRow = ({ icon, tint, label, value, isOn, dot, onPress }: LinkProps) => (
   <Pressable
     role={onPress && 'button'}
@@ -80,7 +82,7 @@ const styles = StyleSheet.create({
     width: TILE,
   },
   label: { ...T.body, color: C.ink, flex: 1 },
-  // A long value is shortened so that the label keeps its room.
+  // A long value wraps, so that the label keeps its room.
   value: { ...T.caption, color: C.textSecondary, maxWidth: '45%', textAlign: 'right' },
   on: { ...T.captionMedium, color: C.success },
   dot: { backgroundColor: C.danger, borderRadius: R.pill, height: 8, width: 8 },

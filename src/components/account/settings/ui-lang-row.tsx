@@ -4,7 +4,10 @@ import { TwoLines } from '@/components/ui/two-lines';
 import { C, S, T } from '@/theme/tokens';
 
 interface Props {
-  /** The language's name in the language itself, such as "Deutsch". It is never translated. */
+  /**
+   * The language's name in the language itself, such as "Deutsch", or the translated text for the
+   * choice of the phone's language.
+   */
   native: string;
   secondary: string;
   on: boolean;

@@ -14,8 +14,8 @@ import {
 import { withSystemUI } from '@/services/app-lock/system-ui';
 
 /**
- * Whether the system lets the app show notifications. Undefined until the system has answered, or
- * if it can't tell.
+ * Tells whether the system lets the app show notifications, and lets the user change that.
+ * `permission` is undefined until the system has answered, or if it can't tell.
  */
 export function useNotificationPermission() {
   const [permission, setPermission] = useState<NotificationPermission>();

@@ -23,7 +23,7 @@ interface SectionProps extends ViewProps {
   children: ReactNode;
 }
 
-/** A group of ways to sign in, with a label. */
+/** A group of ways to sign in or to create an identity. */
 export function AuthSection({ label, footer, dividerAbove, children, ...props }: SectionProps) {
   return (
     <View {...props} style={[styles.section, props.style]}>

@@ -8,7 +8,7 @@ import { setTwoFactorEnabled } from '@/state/two-factor';
 
 type Entry = Pick<AccountEntry, 'method' | 'owner' | 'walletId'>;
 
-/** Signs in with an identity that was recovered to this phone. */
+/** Signs in with an identity that was recovered, or whose keys this phone still had. */
 export async function enterIdentity(found: FoundSession, entry: Entry): Promise<void> {
   const { did, session, hasPassword } = found;
   await saveDeviceSession(session, { strict: true });

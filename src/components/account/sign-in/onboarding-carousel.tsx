@@ -20,8 +20,8 @@ import type { OnboardingSlide } from './onboarding-slides';
 /** How long each page stays before the next one. */
 const STAY_MS = 3000;
 /**
- * Browsers don't report the end of a scroll. If the position hasn't changed for this long,
- * scrolling has ended.
+ * In browsers, React Native doesn't report the end of a scroll. If the position hasn't changed for
+ * this long, scrolling has ended.
  */
 const REST_MS = 100;
 
@@ -77,8 +77,8 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
         ref={list}
         role="region"
         aria-label={t('功能介绍')}
-        // Keyboard users can focus the list to turn its pages, which then no longer turn by
-        // themselves.
+        // Keyboard users can focus the list to turn its pages. While it has the focus, they don't
+        // turn by themselves.
         tabIndex={0}
         onFocus={() => setHeld(true)}
         onBlur={() => setHeld(false)}

@@ -4,7 +4,8 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import { useAuth } from '@/state/chats';
 
 /**
- * Wraps every sign-in screen. A signed-in user is sent home, unless they want to add an identity.
+ * Wraps the screens that list the ways to sign in and to register. A signed-in user is sent home,
+ * unless they want to add an identity.
  */
 export function SignInGate({ children }: { children: ReactNode }) {
   const { add } = useRouteParams<'add'>();

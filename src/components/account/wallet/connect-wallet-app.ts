@@ -8,8 +8,8 @@ import { askForSignature } from '@/services/wallet/wallet-signatures';
 import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 
 /**
- * Opens a wallet app on this phone to connect it. An existing connection is reused, unless `fresh`
- * is set. Resolves to null if the wallet isn't installed, after telling the user.
+ * Opens a wallet app on this phone to connect it. With `fresh: false`, an existing connection is
+ * reused. Resolves to null if the wallet isn't installed, after telling the user.
  */
 export async function connectWalletApp(
   walletId: WalletId,

@@ -5,7 +5,8 @@ import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 import type { ConnectedWallet } from '@/services/wallet/kit-wallet';
 
 /**
- * Signs in with the identity that a wallet recovered. If there is none, the user can create one.
+ * Signs in with the identity that a wallet recovered. If there is none, opens the page that offers
+ * to create one.
  */
 export async function finishWalletLogin(
   outcome: RecoveryOutcome,

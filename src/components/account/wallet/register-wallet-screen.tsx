@@ -27,8 +27,8 @@ import { WalletConnecting } from './wallet-connecting';
 import { WalletIcon } from './wallet-icon';
 
 /**
- * `wallet` is the id of a wallet on this phone. With "walletconnect" the user can choose any
- * wallet.
+ * `wallet` is the id of a wallet app on this phone. With "walletconnect", and always in a browser,
+ * the user can choose any wallet.
  */
 export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefined }) {
   const kit = useWalletKit();
@@ -61,8 +61,8 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
 }
 
 /**
- * Keeps the app from locking while the user pays the fee in another app. The lock would unmount
- * this screen, and all its steps would be lost.
+ * Keeps the app from locking for up to five minutes while the user pays the fee in another app. The
+ * lock would unmount this screen, and all its steps would be lost.
  */
 function useTripsToPay(isPaying: boolean): void {
   useEffect(() => {

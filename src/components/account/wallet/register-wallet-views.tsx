@@ -20,8 +20,8 @@ interface NetworkChoiceProps {
 }
 
 /**
- * Lets the user choose which network and address pay for the new identity. The address will also
- * own it.
+ * Lets the user choose on which network to pay for the new identity. The wallet's address is the
+ * same on all of them, and will own the identity.
  */
 export function NetworkChoiceView(props: NetworkChoiceProps) {
   return (

@@ -10,10 +10,7 @@ import { fetchPasswordHint, NeedPasswordError, recoverWalletSession } from '@/se
 import type { RecoveryOutcome } from '@/services/identity/backup/recovery';
 import type { Wallet } from '@/services/identity/credential';
 
-/**
- * How long the phone needs to come back from the wallet app, before the wallet can be asked for a
- * signature.
- */
+/** The pause between the user's press on the button and the request for a signature. */
 const RETURN_MS = 1500;
 
 interface Options {

@@ -15,11 +15,17 @@ import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
 interface Options {
   walletId: WalletId;
   signal: AbortSignal;
-  /** Asks the user to connect a wallet. Resolves to null if they cancelled. */
+  /**
+   * Asks the user to connect a wallet. Resolves to null if they closed the list of wallets, or
+   * already know why it failed.
+   */
   connect: () => Promise<ConnectedWallet | null>;
   /** `networks` are those on which the wallet can pay. There is at least one. */
   onConnected: (wallet: ConnectedWallet, networks: SessionNetwork[]) => void;
-  /** Called if the wallet gave no address that can be used. */
+  /**
+   * Called if the user declined in the wallet, or if it allows no network on which the fee can be
+   * paid.
+   */
   onUnrecognized: () => void;
   onLeave: () => void;
 }

@@ -40,14 +40,17 @@ export type RegisterWalletStep =
 const PAYMENT_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
 
 interface Options {
-  /** The wallet to assume if the connected wallet doesn't say which one it is. */
+  /** The wallet that the message names if connecting fails. */
   walletId: WalletId;
   /**
    * This screen's `wallet` parameter. If no identity could be created, the user can try again, and
    * the screen is opened with it once more.
    */
   wallet: string;
-  /** Asks the user to connect a wallet. Resolves to null if they cancelled. */
+  /**
+   * Asks the user to connect a wallet. Resolves to null if they closed the list of wallets, or
+   * already know why it failed.
+   */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
 }
 

@@ -22,7 +22,7 @@ import {
 const TIMEOUT_MS = 180_000;
 
 interface Options {
-  /** Whether the screen now shows the address to pay to. */
+  /** Whether the screen needs the address to pay to. It is loaded then. */
   isDue: boolean;
   /** The blockchain, by the name that the payment server uses. */
   chain: string;
@@ -37,8 +37,8 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
   const [payment, setPayment] = useState<ConfirmedPayment | null>(null);
   const running = useRef<PaymentCancelFlag>(undefined);
   /**
-   * The hash of a payment that the registration refused. The next search skips it and looks for
-   * another payment, although this one may still be accepted later.
+   * The hash of a payment that the registration refused. The next search asks the blockchain again,
+   * instead of using this payment from storage.
    */
   const refused = useRef<string>(undefined);
 
@@ -90,7 +90,10 @@ export function useRegistrationFee({ isDue, chain, payer, onStep }: Options) {
     onStep('paid');
   }
 
-  /** Stops looking for the user's payment, and forgets one that was found. */
+  /**
+   * Stops looking for the user's payment, and puts aside one that was found. The next search can
+   * find it again.
+   */
   function discard(): void {
     cancel(running.current);
     setPayment(null);

@@ -11,13 +11,13 @@ import { walletFailure } from './wallet-failure';
 
 interface Options {
   /**
-   * The `wallet` parameter of the page `/register-wallet`, which opens if this wallet has no
-   * identity yet.
+   * The `wallet` parameter of the page `/register-wallet`, where the user can create an identity if
+   * this wallet has none yet.
    */
   wallet: string;
   /**
-   * Asks the user to connect a wallet. Resolves to null if they cancelled. The signal is aborted
-   * when the user leaves the screen.
+   * Asks the user to connect a wallet. Resolves to null if they closed the list of wallets, or
+   * already know why it failed. The signal is aborted when the user leaves the screen.
    */
   connect: (signal: AbortSignal) => Promise<ConnectedWallet | null>;
   /** Closes the connection to the wallet. Called if the sign-in fails or the user cancels it. */

@@ -13,7 +13,7 @@ import { WalletIcon } from './wallet-icon';
 
 const BADGE = 56;
 const LINK = 32;
-/** The distance from the buttons to the bottom edge. */
+/** The distance from the buttons to the bottom edge in the design. */
 const FOOTER_GAP = 74;
 
 interface Props {

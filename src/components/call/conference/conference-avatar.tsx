@@ -13,7 +13,7 @@ interface Props {
 
 /**
  * A member's picture, shown while there is no video. It isn't fetched here, because the meeting's
- * screen fetches all pictures when it opens.
+ * screen fetches the profiles of all members together.
  */
 export function ConferenceAvatar({ did, size, ring = size }: Props) {
   const avatar = usePersonAvatar(did, { fetchPeer: false });

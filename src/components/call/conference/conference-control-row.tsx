@@ -90,10 +90,7 @@ function Foot({ children }: { children: ReactNode }) {
 
 interface ControlProps {
   label: string;
-  /**
-   * Whether the microphone or camera that the button switches is on. Leave it out for other
-   * buttons.
-   */
+  /** Whether the camera is on. Leave it out for buttons that don't switch the camera. */
   isOn?: boolean;
   color: string;
   onPress: () => void;

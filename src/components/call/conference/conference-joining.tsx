@@ -5,7 +5,10 @@ import { ConfColors } from '@/theme/call-design';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { FontFamily, S } from '@/theme/tokens';
 
-/** Shown in place of the meeting until this user has joined. */
+/**
+ * Shown after the user has accepted an invitation, until the app has tried to connect sound and
+ * video.
+ */
 export const ConferenceJoining = () => (
   <SafeAreaView edges={['top']} style={styles.page}>
     <View style={styles.above} />

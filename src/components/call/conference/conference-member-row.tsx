@@ -28,8 +28,8 @@ export function ConferenceMemberRow({
 }: Props) {
   const t = useT();
   const { did, name, isSelf, speaking, reconnecting, mutedByHost } = member;
-  // The picture isn't fetched here, because the meeting's screen fetches all profiles when it
-  // opens.
+  // The picture isn't fetched here, because the meeting's screen fetches the profiles of all
+  // members together.
   const avatar = usePersonAvatar(did, { fetchPeer: false });
   const status = statusOf(member);
   const isMicOn = member.micOn && !mutedByHost;

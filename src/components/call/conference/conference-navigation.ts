@@ -13,12 +13,12 @@ interface InviteStep<Pending extends Invite> {
   invite: Pending | null;
   pathname: string;
   systemOwnsIncoming: boolean;
-  /** Whether the invitation can still be answered. */
+  /** Whether it isn't too late to open the invitation's screen. */
   fresh: boolean;
   view: LocalCallView;
 }
 
-/** Whether an invitation has to wait, because it must not interrupt a running call. */
+/** Whether a running call keeps the invitation's screen from opening by itself. */
 export const liveCallHoldsOffInvite = ({ calls }: LocalCallView, meetingId: string): boolean =>
   calls.some(({ key, stage }) => key !== meetingId && (stage === 'connecting' || stage === 'live'));
 
@@ -42,8 +42,9 @@ const NO_WAY_BACK = ['/call', '/login', '/register', '/pair'];
 const NO_WAY_BACK_EXACTLY = ['', '/', '/welcome', '/sync', '/zklogin'];
 
 /**
- * Where the user goes after closing an invitation's screen. The page below it can't be shown again
- * if it belongs to a call or a sign-in that is over.
+ * Where the user goes from an invitation's screen after another of their devices has joined the
+ * meeting. The page below it can't be shown again if it belongs to a call or a sign-in that is
+ * over.
  */
 export const conferenceReturnTarget = (pathname: string): 'previous' | 'chats' =>
   NO_WAY_BACK_EXACTLY.includes(pathname) || NO_WAY_BACK.some((start) => pathname.startsWith(start))

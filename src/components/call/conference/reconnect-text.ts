@@ -9,7 +9,8 @@ export const isSelfReconnecting = ({ conn, members }: ConferenceState): boolean 
   conn === 'reconnecting' || members.some(({ isSelf, mediaLost }) => isSelf && mediaLost);
 
 /**
- * Says who has lost the connection. The user's own connection comes first, and the host's second.
+ * Says who has lost the connection, or else that somebody's is weak. The user's own connection
+ * comes first, and the host's second.
  */
 export function reconnectText(conference: ConferenceState, translate: typeof t): string | null {
   const { members, hostDid } = conference;

@@ -16,8 +16,8 @@ import { useSystemCallUiState } from './use-system-call-ui-state';
 export const BAND_DESIGN_H = 66;
 
 /**
- * The height of the band that leads back to an unanswered call, or to an invitation that still
- * rings. 0 if there is none.
+ * The height of the band that leads back to a call that isn't connected yet, or to an invitation to
+ * a meeting. 0 if there is none.
  */
 export function useCallBand(): number {
   const isElsewhere = !isCallRoute(usePathname());

@@ -33,7 +33,7 @@ import { useMediaSending } from './use-media-sending';
 /** The longest excerpt of a quoted message, in UTF-16 units. */
 const DIGEST_MAX = 60;
 
-/** The panels that open below the text field in place of the keyboard. */
+/** What opens in place of the keyboard: the sheet for attachments, or the emoji pad. */
 type Panel = 'attach' | 'emoji';
 
 interface Options {
@@ -88,10 +88,7 @@ export function useConversationComposer(options: Options) {
   });
 
   const focus = () => inputRef.current?.focus();
-  /**
-   * Focuses the field only on devices with a hardware keyboard. On others the keyboard would come
-   * up uninvited.
-   */
+  /** Focuses the field only on a computer. On a phone the keyboard would come up uninvited. */
   const awaitTyping = () => {
     if (keyboard.isAlwaysThere()) focus();
   };
@@ -135,7 +132,7 @@ export function useConversationComposer(options: Options) {
     } else sendAsPreferred(text, mentions.framed);
   }
 
-  /** Clears the composer after everything was sent. */
+  /** Clears the composer and its stored draft once a message is on its way. */
   function startAnew(): void {
     written.setText('');
     writtenMentions.clear();

@@ -20,7 +20,10 @@ interface Options {
   list: RefObject<InvertedListHandle | null>;
   /** The rows of the message list, in the same order. */
   items: readonly GroupListItem[];
-  /** Called with the item to scroll to, so that a shortened text is shown in full. */
+  /**
+   * Called when another page, such as the search, leads to an item, so that a shortened text is
+   * shown in full.
+   */
   onExpand: (itemId: string) => void;
 }
 

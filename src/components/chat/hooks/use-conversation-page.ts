@@ -44,9 +44,9 @@ export function useConversationPage(conversation: Conversation, { toastMs, ...pe
   useSpokenMessages(conversation, { authorOf, isRecording: composer.media.isRecording });
 
   /**
-   * Opens the menu above a copy of the pressed row, whose place is measured for this. The function
-   * is declared here, and not in the object below: there it would change with each key the user
-   * types, and all messages would be rendered again.
+   * Opens the menu, which shows a copy of the pressed row. The row is measured so that the copy
+   * gets the same size. The function is declared here, and not in the object below: there it would
+   * change with each key the user types, and all messages would be rendered again.
    */
   function openMenu(message: ChatMessage, row: View | null): void {
     keyboard.dismiss();

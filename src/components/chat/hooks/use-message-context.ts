@@ -8,7 +8,10 @@ import { useAuth } from '@/state/chats';
 import { useQuotableMessages } from './use-quotable-messages';
 
 export interface BubbleProps extends MessageBubbleProps {
-  /** False in groups if the message above is by the same author and already shows the picture. */
+  /**
+   * Whether to show the author's name and picture. In groups, only the first of several messages
+   * from one person shows them.
+   */
   showAvatar?: boolean;
   /** Whether nothing in the message can be pressed. */
   isStill?: boolean;
@@ -16,7 +19,9 @@ export interface BubbleProps extends MessageBubbleProps {
 
 type Shown = 'message' | 'quotedMessage' | 'quoteSenderLabel' | 'translation';
 
-/** A message, its quote and translation, and the component that draws them. */
+/**
+ * What is needed to draw a message: its quote and translation, and `Bubble`, the component for it.
+ */
 export interface MessageContext
   extends Pick<BubbleProps, Shown | 'peerDid' | 'selfDid' | 'showAvatar'> {
   Bubble: ComponentType<BubbleProps>;
@@ -25,7 +30,10 @@ export interface MessageContext
 export interface MessageContextOptions extends Pick<MessageContext, 'Bubble' | 'peerDid'> {
   conversation: Conversation;
   translation: Pick<MessageTranslation, 'viewFor'>;
-  /** The name of another person who wrote a message. Not called for messages with a pseudonym. */
+  /**
+   * The name of another person who wrote a message. Not called for messages with a pseudonym, as in
+   * private groups.
+   */
   nameOf: (message: ChatMessage) => string;
 }
 

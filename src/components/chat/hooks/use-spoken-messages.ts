@@ -27,9 +27,9 @@ export function useSpokenMessages(
   const t = useT();
   const isInFront = useIsFocused();
   /**
-   * The messages before the last change, and the id of their chat. The id changes when stored
-   * messages are loaded into a chat that is already open. Those messages aren't new, so they aren't
-   * read out.
+   * The messages before the last change, and the id of their chat. A chat that was opened before
+   * the stored messages were loaded has a temporary id until then. The loaded messages aren't new,
+   * so they aren't read out.
    */
   const known = useRef<{ chat: string; messages: readonly ChatMessage[] }>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

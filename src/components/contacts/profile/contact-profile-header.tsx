@@ -162,7 +162,7 @@ function CompactHeader({
   );
 }
 
-/** Shown at the top of the page after the header has scrolled away. */
+/** Shown at the top of the page when the header's Back button has scrolled away. */
 export function ProfileMiniBar({
   did,
   profile,

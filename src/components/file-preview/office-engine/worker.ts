@@ -1,5 +1,5 @@
-// The entry point of the Office engine's worker. It can't load anything, and has neither Web Crypto
-// nor WebAssembly. The worker's name is the job's id.
+// The entry point of the Office engine's worker. It can't load anything or use WebAssembly, and in
+// browsers it has no Web Crypto. The worker's name is the job's id.
 import { answerCommands } from './answer-commands';
 
 const jobId = self.name;

@@ -12,7 +12,7 @@ const WRITINGS: [language: RegExp, writing: string][] = [
 
 /**
  * Decodes a text file, which doesn't state its encoding. Old files use the legacy encoding of their
- * country.
+ * country, so it is guessed from the user's `language`.
  */
 export function decodeText(bytes: Uint8Array, language: string): string {
   const as = (writing: string) => new TextDecoder(writing).decode(bytes);

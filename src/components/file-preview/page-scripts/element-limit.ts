@@ -2,8 +2,8 @@
 const MOST_ELEMENTS = 250_000;
 
 /**
- * Throws if a document draws too many elements. Even a tiny file can have one part drawn again and
- * again.
+ * Counts the elements that a document draws. The returned function throws if there are too many:
+ * even a tiny file can have one part drawn again and again.
  */
 export function createElementLimit(most = MOST_ELEMENTS) {
   let drawn = 0;

@@ -1,4 +1,5 @@
-// Modules that only the build of the page scripts can find.
+// Modules that come without types. Those named "parser" can only be found by the build of the page
+// scripts.
 declare module '@extend-ai/react-docx/docx_wasm_bg.wasm' {
   const bytes: Uint8Array;
   export default bytes;

@@ -21,8 +21,8 @@ import './search';
 declare const PDF_FILES: Record<string, string>;
 
 /**
- * Largest width and height of a drawn page, in pixels. Browsers draw nothing larger, and phones
- * would run out of memory.
+ * Largest width and height of a drawn page, in pixels. Some browsers draw nothing larger, and
+ * phones would run out of memory.
  */
 const MAX_SIDE = 4096;
 

@@ -17,7 +17,7 @@ const LEAST_NUMBER_WIDTH = 45;
 /** The width that a cell needs besides its text: the space on both sides, and the border. */
 const CELL_PADDING = 17;
 
-/** Whether the sheet would take more than 500 MB of memory. */
+/** Whether the sheet has too many cells or would take more than 500 MB of memory. */
 export function isTooLarge(rows: number, columns: number): boolean {
   const cellsAtOnce = Math.min(rows, ROWS_AT_ONCE) * columns;
   // The sheet's memory, counted in cells. A row itself takes as much as a cell.

@@ -22,9 +22,9 @@ const FORMAT_MAX = 255;
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * Two date formats that `cellText` replaces. Their look depends on the reader's country, so files
- * only contain their numbers, and the spreadsheet library chooses the look. Most people would
- * misread `AMERICAN_DAY`. `DAY_OR_TIME` is a time, but in Japan a date.
+ * Two number formats whose look depends on the reader's country. Files only contain their numbers,
+ * and the spreadsheet library chooses a look, which `cellText` replaces: most people would misread
+ * `AMERICAN_DAY`, and `DAY_OR_TIME` is a time in China but a date in Japan, so the value decides.
  */
 const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
 const DAY_OR_TIME = /^"上午\/下午 .*/;
@@ -42,8 +42,8 @@ export function readWorkbook(bytes: Uint8Array): WorkBook {
         withTexts ??= read(bytes, { ...READING, cellText: true });
         const text = withTexts.Sheets[name]?.['!data']?.[at]?.[column]?.w;
         if (/\/.*\//.test(text ?? '')) cell.z = DAY;
-        // This is an amount in the currency of the reader's country, which isn't known here. So the
-        // library's dollar sign is removed.
+        // Some of these formats show an amount in the currency of the reader's country, which isn't
+        // known here. So the library's dollar sign is removed.
         else cell.w = text?.replace('$', '');
       });
     });

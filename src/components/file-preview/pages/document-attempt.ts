@@ -40,7 +40,7 @@ interface AttemptScreen {
   show(pageUri: string): void;
   run(script: string): void;
   stop(): void;
-  /** Called when the first part of the document is visible, while the rest is still loading. */
+  /** Called each time a part of the document is drawn, while others may still be loading. */
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;

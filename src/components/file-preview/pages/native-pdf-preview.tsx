@@ -7,9 +7,7 @@ import { useLasting } from '@/lib/use-lasting';
 import { PdfView } from '@/platform/views/pdf-view';
 import { createPdfPreview, type PdfRenderAttempt } from './pdf-preview';
 
-/**
- * Shows a PDF with the system's own viewer, which is faster than the web viewer but has no search.
- */
+/** Shows a PDF with a native viewer, which is faster than the web viewer but has no search. */
 export function NativePdfPreview({ uri, name, onError }: ViewerProps) {
   const session = usePreviewSession();
   const preview = useRef<ReturnType<typeof createPdfPreview>>(null);

@@ -1,5 +1,5 @@
-// Scripts that the app runs in a document page. Each ends with a value that tells the web view that
-// it ran.
+// Scripts that the app runs in a document page. Each ends with `true`, because iPhones log a
+// warning about results that they can't pass to the app, such as promises.
 
 export const zoomCommand = (percent: number): string => `previewZoom(${percent / 100}); true;`;
 

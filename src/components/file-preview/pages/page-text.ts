@@ -1,5 +1,3 @@
-// Pieces of HTML that all document pages share.
-
 export const PAGE_VIEWPORT =
   '<meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=3">';
 

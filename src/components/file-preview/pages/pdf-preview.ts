@@ -1,4 +1,4 @@
-// Shows one PDF in the system's own viewer.
+// Shows one PDF in a native viewer.
 //
 //   start ─▶ rendering ── loaded ──▶ shown
 //             │    ▲

@@ -4,7 +4,7 @@ import {
 } from '@/components/file-preview/preview-session-provider';
 import { FilePreviewContent, type FilePreviewProps } from './file-preview-content';
 
-/** Shows one received file above all pages. */
+/** Shows one file from a chat above all pages. */
 export function FilePreviewSheet(props: FilePreviewProps & { sourceKey: string }) {
   const { sourceKey, ...file } = props;
   return (

@@ -10,7 +10,7 @@ export const BUTTON_SIDE = 44;
 
 export const HEADER_HEIGHT = BUTTON_SIDE + 2 * S.md;
 
-/** Border and shadow of elements that float above a document. */
+/** Border and shadow of elements that float above the preview's content. */
 export const FLOATING = {
   borderColor: C.divider,
   borderWidth: 1,
@@ -54,7 +54,7 @@ export function PreviewHeader(props: Props) {
   );
 }
 
-/** A row that floats above the content. */
+/** The row at the top of the preview, with the header or the search field. */
 export const HeaderRow = ({ children }: { children: ReactNode }) => (
   <View style={styles.row}>{children}</View>
 );

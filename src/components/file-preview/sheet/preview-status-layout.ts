@@ -13,7 +13,7 @@ const LEAST = 16;
 
 /**
  * Returns the space above the picture and below the button of a page that tells why a file has no
- * preview. On a short page, the space below shrinks first. `height` is 0 until the page has been
+ * preview. On a short page, the space above shrinks first. `height` is 0 until the page has been
  * measured.
  */
 export function previewStatusSpacing(height: number, infoHeight: number) {

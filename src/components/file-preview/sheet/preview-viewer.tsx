@@ -16,10 +16,7 @@ import { C, S, T } from '@/theme/tokens';
 interface Props extends SearchableViewerProps {
   kind: FilePreviewKind;
   size: number;
-  /**
-   * Whether to show a PDF in the web viewer, because the system's own viewer has no search and no
-   * zoom.
-   */
+  /** Whether the web viewer shows a PDF, and not the system's own viewer, which has no search. */
   usesWebPdf: boolean;
   videoPlace: VideoPlace;
 }

@@ -20,7 +20,8 @@ const afresh = () => ({
   zoom: 100,
   /**
    * Whether the web viewer shows PDFs, and not the system's viewer. It takes over when the user
-   * searches or zooms, because the system's viewer can do neither.
+   * searches or presses a zoom button: the system's viewer has no search, and zooms only by
+   * gestures.
    */
   usesWebPdf: !hasPdfView,
   /** Why the file, or the entry of an archive, couldn't be shown. */
@@ -40,7 +41,7 @@ export function useDocumentView() {
      * Starts a new viewer for another file, without the search, zoom and position of the last one.
      */
     restart: () => setView(({ attempt }) => ({ ...afresh(), attempt: attempt + 1 })),
-    /** Starts a new viewer for the same file and keeps search, zoom and position. */
+    /** Starts a new viewer for the same file, at the same zoom and reading position. */
     retry: () => setView((now) => ({ ...now, attempt: now.attempt + 1, error: undefined })),
     fail: (error: unknown) =>
       change({ ...NOT_SEARCHED, error, isMenuOpen: false, isSearching: false }),

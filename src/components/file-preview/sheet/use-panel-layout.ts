@@ -33,7 +33,7 @@ export function usePanelLayout() {
     ...{ top, width, keyboardHeight, keyboardShown, bottomInset: insets.bottom },
     height: known?.height || wholeHeight,
     fullHeight: known?.fullHeight || wholeHeight,
-    /** How far the panel slides when it opens or closes. */
+    /** How far the panel slides as long as its height hasn't been measured. */
     travel: windowHeight + insets.top,
     measure(height: number): void {
       const isWhole = !keyboardShown && !keyboard.isVisible();

@@ -13,7 +13,7 @@ export interface PreviewedFile {
   loading: boolean;
   /** The error of a failed download. */
   error?: unknown;
-  /** Downloads the file again. */
+  /** Downloads the file, unless this device still has it. */
   onRetry: () => Promise<void>;
 }
 

@@ -4,8 +4,8 @@
 //     ▲                                                     ▲                                  │
 //     └─ retryListing                                       └────────────── closeEntry ────────┘
 //
-// Each listing has a worker of its own. When a file is closed or can't be shown, the archive is
-// listed again, and the old worker deletes the unpacked file.
+// Each listing has a worker of its own. When an unpacked file is closed or can't be shown, the
+// archive is listed again, and the old worker deletes the file.
 
 import { useEffect, useRef, useState } from 'react';
 import {

@@ -5,7 +5,10 @@ import { GroupMessageBubble } from '@/components/message/group-message-bubble';
 import { useT } from '@/i18n/i18n';
 import { nameForOthers } from '@/services/contacts/peer-profiles';
 
-/** Draws a message with its sender's name and avatar in the group, and handles presses on them. */
+/**
+ * Draws a message with its sender's name and avatar, and handles presses on the avatar and on
+ * mentions.
+ */
 export function GroupMessageRow({ isStill, peerDid: _, showAvatar, ...bubble }: BubbleProps) {
   const people = use(GroupPeople);
   const press = useAvatarPresses(bubble.message);

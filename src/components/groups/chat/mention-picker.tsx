@@ -15,7 +15,7 @@ const ROW_PITCH = ROW_H + StyleSheet.hairlineWidth;
 const PICTURE = 34;
 
 interface MentionPickerCandidate extends MentionCandidate {
-  /** Selects the built-in avatar for a person without a picture. By default, the DID does. */
+  /** The DID whose avatar is shown. By default, the candidate's own. */
   avatarSeed?: string;
   avatarRef?: string;
 }

@@ -10,7 +10,9 @@ interface Props {
   showIcon?: boolean;
 }
 
-/** Replaces the text field of a muted user and says why they can't write. */
+/**
+ * Replaces the text field and says why the user can't write: they are muted, or no longer a member.
+ */
 export function MuteBar({ text, showIcon = true }: Props) {
   const { bottom } = useSafeAreaInsets();
   return (

@@ -16,7 +16,10 @@ import { useGroup } from './use-group';
 import { useGroupRefresh } from './use-group-refresh';
 import { useMemberCount } from './use-member-count';
 
-/** The user's role in a group, and what they may do there. */
+/**
+ * What the page of a group's chat shows about the group and the user's role in it. Refreshes the
+ * group while the page is open.
+ */
 export function useGroupConversation(conversation: Conversation) {
   const { did } = useAuth();
   const group = useGroup(conversation);

@@ -11,7 +11,10 @@ import { keepPageFor } from '@/platform/keep-page';
 import type { GroupForm } from '@/services/groups/create-group-form';
 import { submitGroupForm } from '@/services/groups/group-form';
 
-/** Shortest time for which the page "正在创建群聊..." is shown. Otherwise it would only flash. */
+/**
+ * If the group is created, the page "正在创建群聊..." is shown for at least this time. Otherwise it would
+ * only flash.
+ */
 const SHOWN_MS = 1000;
 
 /**

@@ -12,8 +12,8 @@ import { conferenceActions } from '@/services/conference/conference-actions';
 import { useAuth } from '@/state/chats';
 
 /**
- * Returns a function that starts a meeting in the group and opens it. `groupId` is empty for a
- * group that can't hold meetings.
+ * Returns a function that starts a meeting in the group and opens it. `groupId` is empty if the
+ * user can't start one there.
  */
 export function useGroupMeeting(groupId: string, showToast: ShowToast) {
   const { did } = useAuth();

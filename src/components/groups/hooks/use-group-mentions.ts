@@ -9,7 +9,7 @@ import type { GroupState } from './use-group-conversation';
 
 /**
  * The members that are offered after an "@" in the text. Private groups offer nobody, because their
- * members have no names.
+ * members can't see who the others are.
  */
 export function useGroupMentions(
   { mentions, editing, focus }: ReturnType<typeof useConversationComposer>,
@@ -35,7 +35,7 @@ export function useGroupMentions(
      */
     onPickMention({ did, label }: MentionCandidate): void {
       mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
-      // The tap on the list of members has closed the on-screen keyboard, so this opens it again.
+      // In browsers, the tap on the list of members has taken the focus from the text field.
       focus();
     },
   };

@@ -6,7 +6,8 @@ import { getGroup } from '@/services/groups/requests/group-requests';
 
 /**
  * Number of people who wait for the owner's approval, updated whenever the screen comes to the
- * front. Undefined if new members need no approval. Nothing is loaded for an empty id.
+ * front. Undefined until it is known, and if nobody waits and new members need no approval. Nothing
+ * is loaded for an empty id.
  */
 export function useJoinRequests(groupId: string): number | undefined {
   const [count, setCount] = useState<number>();

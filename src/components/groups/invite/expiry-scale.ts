@@ -1,6 +1,6 @@
-// Maps days of validity to positions from 0 to 1 on the slider's line. The first quarters stand for
-// fewer days than the later ones. The end of the line is 0 days, which means that the invite never
-// expires.
+// Maps days of validity to positions from 0 to 1 on the slider's line. The first half of the line
+// goes up to 14 days, the third quarter up to 30. The end of the line is 0 days, which means that
+// the invite never expires.
 
 export const EXPIRY_TICKS = [
   { days: 1, fraction: 0 },
@@ -41,7 +41,7 @@ export function fractionToExpiryDays(fraction: number): number {
 
 /**
  * Returns how wide a tick's label may be, and how far its text has to be indented to be centred on
- * the tick. `text` is the width of the text in points.
+ * the tick, as far as that width allows. `text` is the width of the text in points.
  */
 export function expiryTickLayout(
   line: number,
@@ -55,6 +55,9 @@ export function expiryTickLayout(
   return { width, offset: Math.max(0, Math.min(width - text, centred)) };
 }
 
-/** Left position of a label `text` points wide, so that it is centred under the thumb. */
+/**
+ * Left position of a label `text` points wide. It is centred under the thumb, except near the ends
+ * of the line, where it would reach too far beyond them.
+ */
 export const placeCurrentLabel = (line: number, fraction: number, text: number): number =>
   Math.max(-LABEL_OVERHANG, Math.min(line + LABEL_OVERHANG - text, fraction * line - text / 2));

@@ -9,7 +9,7 @@ import { C, R, S, T } from '@/theme/tokens';
 const SIDE = 196;
 
 interface Props {
-  /** Content of the QR code. Undefined while the invite is loading. */
+  /** Content of the QR code. Undefined until the invite is loaded, and empty if it has no link. */
   text?: string;
   isInvalid: boolean;
   /** Loads the invite again. Only given if it couldn't be loaded. */
@@ -41,7 +41,7 @@ export const InviteCode = ({ text, isInvalid, onRetry, groupName, code }: Props)
 );
 
 /**
- * Content of the blurred code that is drawn if there is no invite. It has no effect if a camera
+ * Content of the pale code that is drawn if the invite has no link. It has no effect if a camera
  * reads it after all.
  */
 const EMPTY = 'no invitation to this group';

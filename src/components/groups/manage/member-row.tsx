@@ -15,7 +15,7 @@ interface Props {
   isMe: boolean;
   isLast: boolean;
   onOpen: () => void;
-  /** Called on a long press, with the row, so that the menu can stand beside it. */
+  /** Called on a long press or right click, with the row, so that the menu can stand beside it. */
   onMenu?: (row: View | null) => void;
 }
 

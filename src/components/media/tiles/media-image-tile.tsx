@@ -19,8 +19,8 @@ interface Props {
   onOpen: (uri: string) => void;
   onLongPress?: () => void;
   /**
-   * Whether the message is still being sent. The tile then shows no progress, because the message
-   * does.
+   * Whether the message still has to be sent, or its album to be downloaded. The message then shows
+   * the progress, and the tile can't be opened.
    */
   transferring?: boolean;
   /**

@@ -9,7 +9,7 @@ import { resolveVideoCover } from '@/services/media/access/video-access';
 interface Props {
   /** The preview picture that was sent with the video. */
   thumbnail?: FrameMediaRef;
-  /** The video's file. If it is given, its first frame is shown. */
+  /** The video's file. If it is given, its first frame is shown instead of `thumbnail`. */
   localUri?: string;
   contentFit?: 'contain' | 'cover';
 }

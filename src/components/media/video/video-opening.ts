@@ -58,11 +58,11 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  * The steps from one video to its player:
  *
  *   checking ──> missing ──a tap──> loading ──> here ──a tap──> shown ──closed──> here
- *       └────────────────────────────────────────↑                │
- *                  failed <──no download, file or player──────────┘
+ *       └────────────────────────────────────────↑
  *
- * The end of a download never starts the video. On a gallery page, a video that is on this device is
- * shown without a tap.
+ * If the download or the player fails, the next tap tries again. On a gallery page, a video that is
+ * on this device is shown without a tap, and starts once the page is on the screen, even right after
+ * the download.
  */
 export function createVideoOpening(ports: VideoOpeningPorts) {
   const { access, player, isPage } = ports;
@@ -73,8 +73,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   let isActive = true;
   let isPrepared = false;
   /**
-   * Whether a broken copy was already downloaded again. If the new copy can't be played either, the
-   * file isn't damaged, and more downloads would only waste data.
+   * Whether a broken copy was already deleted, so that the next tap downloads it again. If the new
+   * copy can't be played either, the file isn't damaged, and more downloads would only waste data.
    */
   let isRenewed = false;
 
@@ -185,7 +185,7 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
   return {
     state,
 
-    /** Checks again whether the video is on this device, unless it is being watched. */
+    /** Checks again whether the video is on this device, unless it is being opened or watched. */
     checkAgain(): void {
       if (state.get().shown || opening === generation) return;
       hide({ ...UNKNOWN, uri: undefined });

@@ -20,7 +20,7 @@ interface Props {
   duration: number;
   onBegin: () => void;
   onSeek: (seconds: number) => void;
-  /** `resume` tells whether the video should continue to play. */
+  /** With `resume`, the video plays afterwards, even if it was paused before. */
   onFinish: (resume: boolean) => void;
 }
 

@@ -1,7 +1,7 @@
 import { minutesAndSeconds } from '@/lib/talk-time';
 
-// All times are in seconds, as the player reports them: with fractions, and not finite while they
-// are unknown.
+// All times are in seconds, as the player reports them: with fractions, and 0 or not finite while
+// they are unknown.
 
 /** Limits a time to the video's duration. */
 export function videoTime(time: number, duration: number): number {

@@ -20,9 +20,9 @@ interface Props {
   /** Shows a close button that calls this function. */
   onClose?: () => void;
   /**
-   * Width and height as the message claims them. Without them, the viewer uses the size that the
-   * player reports. On phones that size ignores the rotation, so a video filmed upright would lie
-   * on its side.
+   * Width and height as the message claims them. They limit how far a zoomed video can be moved.
+   * Without them, the viewer uses the size that the player reports. On phones that size ignores the
+   * rotation, so it is wrong for videos filmed upright.
    */
   width?: number;
   height?: number;

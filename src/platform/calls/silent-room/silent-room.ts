@@ -45,7 +45,7 @@ export function createSilentRoom(): SfuRoom {
   const people = new Map<string, SfuParticipant>();
   /**
    * The participants' identities. The keys are their session ids ("sid"), which change when they
-   * rejoin. The server sends the identity only once.
+   * rejoin. Some of the server's messages contain only the session id.
    */
   const identities = new Map<string, string>();
   /** Local tracks that the server hasn't confirmed yet. The keys are the tracks' local ids. */

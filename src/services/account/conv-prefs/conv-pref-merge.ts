@@ -29,8 +29,9 @@ export function mergeRemote(
 }
 
 /**
- * Takes over the fields that the user's devices share from the store's record. Those in `unsent`
- * keep their local values, because the store doesn't have them yet. The read mark never moves back.
+ * Takes over the fields that the user's devices share from the store's record, without comparing
+ * versions. Those in `unsent` keep their local values, because the store doesn't have them yet. The
+ * read mark never moves back.
  */
 export function mergeSynced(
   local: ConversationPref,

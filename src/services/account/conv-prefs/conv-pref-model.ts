@@ -40,8 +40,8 @@ export const defaultPref = (sessionId: string): ConversationPref => ({
 });
 
 /**
- * Fields shared with the user's other devices. If one field of an inner list changes, all of that
- * list are sent.
+ * Fields shared with the user's other devices. Those of an inner list count as changed together, so
+ * that a merge never combines one device's `muted` with another's `muteUntil`.
  */
 const SYNCED = [['pinned', 'pinnedAt'], ['muted', 'muteUntil'], ['readWatermark']] as const;
 export const SYNCED_FIELDS = SYNCED.flat();

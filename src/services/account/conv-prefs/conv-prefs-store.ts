@@ -51,7 +51,8 @@ export function createConvPrefsStore({
   const defaults = new Map<string, ConversationPref>();
   let owner: Did | null = null;
   /**
-   * Grows when another identity's settings are loaded, so that work for the former identity stops.
+   * Grows when the identity signs out or another one signs in, so that work for the former one
+   * stops.
    */
   let generation = 0;
   /**
@@ -61,7 +62,8 @@ export function createConvPrefsStore({
   let early: (() => void)[] | null = null;
   /**
    * Called when another device has read messages. `syncConvPrefs` sets this function. It stays set
-   * after the sync, because such changes also arrive by push.
+   * after the sync, because this device also learns of such changes when the store refuses one of
+   * its own.
    */
   let onReadElsewhere: ((pref: ConversationPref) => void) | undefined;
   let inTurn = createQueue();
@@ -123,8 +125,8 @@ export function createConvPrefsStore({
   }
 
   /**
-   * Lets the synchronisation read and change the settings, until those of another identity are
-   * loaded.
+   * Lets the synchronisation read and change the settings, until the identity signs out or another
+   * one signs in.
    */
   const prefsOf = (begun: number) => ({
     read: (sessionId: string) => (generation === begun ? prefs.get().get(sessionId) : undefined),
@@ -182,7 +184,10 @@ export function createConvPrefsStore({
     getSnapshot: prefs.get,
     getPref,
 
-    /** Resolves when the settings are loaded. Never rejects. */
+    /**
+     * Resolves when the settings are loaded, or the identity isn't signed in any more. Never
+     * rejects.
+     */
     loadConvPrefsForDid(did: Did): Promise<void> {
       if (did !== owner) switchTo(did);
       const begun = generation;
@@ -237,7 +242,7 @@ export function createConvPrefsStore({
       change(sessionId, { deleted, ...(deleted && { draft: undefined }) }),
     ),
 
-    /** Shows a hidden conversation in the list again. */
+    /** Shows a hidden or deleted conversation in the list again. */
     reviveConversation: lasting((sessionId: string) => {
       if (!isVisible(getPref(sessionId))) change(sessionId, { hidden: false, deleted: false });
     }),

@@ -19,7 +19,10 @@ export const directSessionId = (own: Did, peer: Did): string =>
 export const groupSessionId = (groupId: string): string =>
   bytesToHex(groupAddr(hexToBytes(groupId)));
 
-/** Returns a conversation's id, or undefined if the group or the peer is missing or invalid. */
+/**
+ * Returns a conversation's id, or undefined if the group, or one of the two identities of a direct
+ * chat, is missing or invalid.
+ */
 export function sessionIdOf(
   { kind, groupId, peerDid }: SessionParts,
   own: Did | null | undefined,

@@ -89,7 +89,7 @@ export function createPrefSync(ports: PrefSyncPorts) {
   }
 
   /**
-   * Sends the unsent settings of a conversation to the store. Resolves to whether there were any.
+   * Sends the unsent settings of a conversation to the store. Resolves to whether it has sent any.
    */
   async function send(own: Account, sessionId: string, prefs: LocalPrefs): Promise<boolean> {
     await own.outbox.ready();
@@ -194,7 +194,10 @@ export function createPrefSync(ports: PrefSyncPorts) {
       return sendInTurn(own, sessionId, prefs);
     },
 
-    /** Sends all changes that the store doesn't have yet. Resolves to their number. */
+    /**
+     * Sends all changes that the store doesn't have yet. Resolves to the number of conversations
+     * for which this has worked.
+     */
     async flushPendingPush(prefs: LocalPrefs, owner: Did): Promise<number> {
       const own = accountOf(owner);
       await own.outbox.ready();

@@ -88,8 +88,8 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
     },
 
     /**
-     * Resolves when both sides of the call can hear each other: this device sends its microphone
-     * and receives the peer's.
+     * Resolves when this device sends its microphone and receives the peer's. Both stay silent
+     * until `openCallAudio`. Rejects if the call ends first.
      */
     waitForCallAudio(
       meetingId: string,
@@ -135,8 +135,8 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
 
       state.audioGate = null;
       if (isMuted) {
-        // `prepareCallAudio` has left the microphone disabled, so the peer hears nothing before the
-        // mute takes effect.
+        // The microphone is still disabled since `prepareCallAudio`, but `publishLocal` can only
+        // turn it on again if it is also marked as muted.
         room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
       } else {
         microphone.mediaStreamTrack.enabled = true;
@@ -146,8 +146,8 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
     },
 
     /**
-     * Keeps the others' sound away until `releaseRemoteAudio`, on platforms whose own call audio
-     * has to start first.
+     * Not used yet. Called before `connect`, this keeps the others' sound and video away until
+     * `releaseRemoteAudio`, for platforms whose own call audio has to start first.
      */
     holdRemoteAudio(meetingId: string): void {
       const { room } = state;

@@ -22,8 +22,8 @@ export function createCallAudioSession({
     isOn: (): boolean => starting !== null,
 
     /**
-     * Starts the phone's audio mode for calls. If it is already starting, returns the result of
-     * that start.
+     * Starts the phone's audio mode for calls. If that was already done, returns the result of the
+     * first start, and `isLoud` has no effect.
      */
     start(meetingId: string, isLoud = false): Promise<boolean> {
       if (starting) return starting;

@@ -23,7 +23,7 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
   return {
     /**
      * Starts the audio session and the microphone in the background, once the user has answered and
-     * while the call connects. If this fails, they start when the microphone is published.
+     * while the call connects. If this fails, later steps of connecting start them.
      */
     warmCallAudio(meetingId: string): void {
       const { room, audioGate } = state;

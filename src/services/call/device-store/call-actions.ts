@@ -130,7 +130,7 @@ export function createCallActions(ports: CallActionsPorts) {
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
 
     /**
-     * Declines a ringing call before the user starts or joins a group meeting. This device already
+     * Declines a ringing call when the user starts or joins a group meeting. This device already
      * waits in the call's room, and can be in only one room at a time.
      */
     async makeWayForMeeting(): Promise<void> {

@@ -15,9 +15,9 @@ interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'promp
 }
 
 /**
- * What happens to a ringing call after the user was asked for permissions. "wait": the phone keeps
- * ringing, because the user is in the system's settings, this device has no microphone, or the call
- * changed in the meantime.
+ * What happens to a ringing call after the user was asked for permissions. "wait": nothing yet, so
+ * that the user can answer again, for example after allowing the microphone in the system's
+ * settings. The ringtone stays off.
  */
 type Decision = 'accept' | 'reject' | 'wait';
 

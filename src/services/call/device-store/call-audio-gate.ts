@@ -4,8 +4,8 @@
  */
 export interface CallKitAudioGate {
   /**
-   * Resolves when the system has registered the outgoing call. The system cuts off sound that
-   * starts earlier.
+   * Resolves when the system has accepted or refused the outgoing call. The system cuts off sound
+   * that starts earlier.
    */
   outgoingReady(meetingId: string): Promise<unknown>;
 }

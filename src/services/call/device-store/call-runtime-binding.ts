@@ -150,8 +150,8 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     bindCallAccount,
 
     /**
-     * Resolves when the user can make calls. If setting up the calls has failed, it is tried again
-     * first.
+     * Resolves when the attempt to set up the user's calls has ended, even if it failed. After an
+     * earlier failure, tries again first.
      */
     whenBound(): Promise<unknown> {
       retry();

@@ -23,8 +23,8 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  *
  *   ringing      ringtone
  *   calling      ringback tone for the caller
- *   live         microphone, then the camera of a video call, then a notification that leads
- *                back to the call
+ *   live         camera of a video call, and the peer's name in the notification. Notification
+ *                and microphone were already started while the call was being connected
  *   over         all of it off, and a card with the reason if the call failed
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {

@@ -76,7 +76,10 @@ export function createCallStoreState() {
     subscribe: view.subscribe,
     patch,
 
-    /** The objects that run the signed-in user's calls. Null while nobody is signed in. */
+    /**
+     * The objects that run the signed-in user's calls. Null until they are set up after the
+     * sign-in.
+     */
     machines: (): CallMachines | null => machines,
 
     replaceMachines(next: CallMachines | null): void {

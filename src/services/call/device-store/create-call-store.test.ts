@@ -310,7 +310,8 @@ test('nobody calls as the identity that was signed in before, even if the next c
   await store.bindCallAccount(ME);
   expect(buildCallRuntime).toHaveBeenCalledTimes(4);
 
-  // After signing in again, this phone has another device id.
+  // The user has signed in again. That gave this phone another device id, so the calls must be set
+  // up again.
   isCurrentDevice.mockResolvedValueOnce(false);
   await store.bindCallAccount(ME);
   expect(buildCallRuntime).toHaveBeenCalledTimes(5);

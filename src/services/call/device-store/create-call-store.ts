@@ -68,10 +68,13 @@ export function createCallStore(ports: CallStorePorts) {
       readViewSources: ports.readViewSources,
     }),
 
-    /** Starts ringing for a push that arrives before its call's invite. */
+    /**
+     * Rings for a push whose invite hasn't arrived yet, for a group meeting, or for a call that the
+     * system's call screen has stopped showing. Other calls ring by themselves.
+     */
     ringForIncomingPush: ringer.ringFor,
 
-    /** Logs that the user has closed the call screen. */
+    /** Logs when the call screen closes, to measure how long hanging up takes. */
     noteCallScreenExit: (meetingId: string, phase: CallPhase): void =>
       hangupTrace(meetingId, 'navigation')('back_requested', { phase }),
 

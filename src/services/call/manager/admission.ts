@@ -217,8 +217,8 @@ export function createAdmission(ports: AdmissionPorts) {
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
-    // Each call has a new meeting. If the invite names one that this device already knows, the
-    // caller may be trying to take over this device's place there.
+    // Each call has a new meeting. An invite that names a known one is a repetition, or a
+    // stranger's attempt to disturb the group meeting that this device is in.
     if (records.has(meetingId) || knowsMeeting(meetingId)) return;
     const invite = readInvite(signal);
     if (!invite) {

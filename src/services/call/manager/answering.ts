@@ -27,7 +27,8 @@ interface AnsweringPorts {
  * asked for the microphone:
  *
  *   captureAcceptClick → permissions → markAccepting → accept
- *                             └─ refused, or still asking: markAcceptFailed, and the phone rings on
+ *                             ├─ refused: reject
+ *                             └─ not possible yet: markAcceptFailed, and the user can answer again
  */
 export function createAnswering(ports: AnsweringPorts) {
   const { call, queue, timers, callMedia, media, meetings, recovery, finish } = ports;

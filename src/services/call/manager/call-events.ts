@@ -43,8 +43,9 @@ const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
 };
 
 /**
- * Applies what other devices do to the call. Its meeting on the media server decides the state of
- * the call; messages only report missed calls.
+ * Applies what other devices do to the call. Usually its meeting on the media server tells who
+ * answered and when the call is over. A message from the peer can also end the call, or report a
+ * missed one.
  */
 export function createCallEvents(ports: CallEventsPorts) {
   const { deviceId, call, queue, timers, callMedia, records, finish } = ports;

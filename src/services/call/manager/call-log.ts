@@ -2,7 +2,7 @@ import { callTag, type DiagLevel } from '@/diagnostics/create-push-diag-log';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 
-/** Logs a signal that couldn't be sent. The call goes on without it. */
+/** Logs an error that the call survives, for example a signal that couldn't be sent. */
 export const goOn = logFailure('[call] 信令发送失败(不影响相位推进):');
 
 /**

@@ -22,7 +22,8 @@ export const DEFAULT_RING_TIMEOUT_MS = 60_000;
 export const CALL_CONNECT_TIMEOUT_MS = 60_000;
 
 /**
- * How many signals, call records and own invites are remembered, so that repeats are recognised.
+ * How many entries a `createBoundedSet` keeps. Such a set remembers, for example, which signals
+ * have arrived.
  */
 export const SEEN_EVENTS_CAPACITY = 512;
 

@@ -5,21 +5,24 @@ import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
 
 export type CallPhase =
   | 'idle'
-  /** The peer's phone rings. */
+  /** The user is calling, and the peer hasn't answered yet. */
   | 'calling'
   /** This phone rings. */
   | 'ringing'
   /** The call was answered, but no sound flows yet. */
   | 'connecting'
   | 'connected'
-  /** The call is connected while its media keys are being replaced. */
+  /** Not used yet. Could mean that a connected call is replacing its media keys. */
   | 'rekeying'
   | 'ending'
   | 'ended';
 
 export type CallMediaType = 'audio' | 'video';
 
-/** Where the user tapped "accept". */
+/**
+ * Where the user tapped "accept". A "banner" is the call's notification or the system's call
+ * screen.
+ */
 export type AnswerSource = 'in-app' | 'banner';
 
 export type CallEndResult = CallRecord['result'];
@@ -62,13 +65,14 @@ export interface CallState {
     ttlMs: number;
     over?: 'external' | '1v1';
   };
-  /** The user has hung up, so events of the meeting no longer change the call. */
-  readonly localHangup?: true;
   /**
-   * The app itself has ended the call, because it failed or nobody answered. The user must be told.
+   * The user has ended the call, or the app couldn't place it. From then on, events of the meeting
+   * no longer change the call.
    */
+  readonly localHangup?: true;
+  /** The app itself has ended the call, because it couldn't place it. The user must be told. */
   readonly endedByApp?: true;
-  /** Set while an answer is being sent, in the phases "ringing" and "connecting". */
+  /** Where the user accepted the call. Set from then until the call is connected. */
   readonly accepting?: AnswerSource;
   /** Set in the phase "connecting" if the peer's sound is late. */
   readonly peerSlow?: true;
@@ -85,15 +89,20 @@ export interface CallEndRecord {
   result: CallEndResult;
   mediaType: CallMediaType;
   peerDid: Did;
-  /** When the call ended, as server time in milliseconds. */
+  /**
+   * When the call ended, as server time in milliseconds. If its invite came too late, this may be
+   * when the call began.
+   */
   ts: number;
-  /** How long the call was connected, in milliseconds. Missing if unknown. */
+  /**
+   * How long the call was connected, in milliseconds. Missing or 0 if it never was, or if unknown.
+   */
   durationMs?: number;
   /** Set if the user answered on this device. The call then doesn't count as unread. */
   handled?: true;
   /**
-   * The id of the message in which the peer reported the call's end. A push for it has the same id,
-   * so the user is notified only once.
+   * The id of the message that reported the call's end, or of an invite that came too late. A push
+   * for it has the same id, so the user is notified only once.
    */
   notificationRef?: string;
 }
@@ -131,7 +140,7 @@ export interface CallMediaPort {
   disconnect(): Promise<unknown>;
   /** Whether the caller's microphone may only start after the peer has answered. */
   audioAfterAnswer: boolean;
-  /** Waits until the system's call screen hands over the sound. Missing on systems without one. */
+  /** Not used yet. Could wait until the system's call screen hands over the sound. */
   awaitSystemAudio?(meetingId: string, signal: AbortSignal): Promise<unknown>;
   /** Opens the microphone muted, so that it can be used at once later. */
   prepareAudio(meetingId: string, signal: AbortSignal): Promise<unknown>;

@@ -47,7 +47,7 @@ interface Preparation {
 export type CallMedia = ReturnType<typeof createCallMedia>;
 
 /**
- * Sound and picture of the call. "Devices" are microphone, camera and loudspeaker:
+ * Sound and picture of the call. "Devices" are microphone and loudspeaker:
  *
  *   dial or answer → room, with its media keys → muted microphone ─┐
  *                                                 answered ────────┴→ devices → sound both ways
@@ -61,7 +61,7 @@ export function createCallMedia(ports: CallMediaPorts) {
    * The devices whose media keys were already passed to `keyProvider`, by their names in the room.
    */
   const served = new Set<string>();
-  /** The meeting id of the call that is being connected. */
+  /** The meeting id of the call for which `startConnecting` has already run. */
   let connecting = '';
 
   /**
@@ -263,7 +263,10 @@ export function createCallMedia(ports: CallMediaPorts) {
 
     cancel,
 
-    /** Leaves the room, unless the call never tried to enter one. */
+    /**
+     * Leaves the room that `prepare` has entered. If the call only rang, closing its meeting is
+     * enough.
+     */
     async stop(mark: (stage: string) => void): Promise<void> {
       const stopped = preparation;
       cancel();

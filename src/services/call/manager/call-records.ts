@@ -56,6 +56,6 @@ export const recordOf = (
   ...end,
 });
 
-/** How long the call has been connected. Undefined if this device doesn't know. */
+/** How long the call has been connected. Undefined if it isn't, or if this device doesn't know. */
 export const talkedMs = ({ connectedAt }: CallState): number | undefined =>
   connectedAt === undefined ? undefined : Math.max(0, serverTimeNow() - connectedAt);

@@ -66,7 +66,10 @@ export function createCurrentCall({ stallMonitor }: { stallMonitor: StallMonitor
     isCurrent,
     isIn: (meetingId: string, ...phases: CallPhase[]): boolean =>
       isCurrent(meetingId) && phases.includes(state.phase),
-    /** Whether this is the current call and the user hasn't hung up. */
+    /**
+     * Whether this is the current call. False once the user has ended it, or the app couldn't place
+     * it.
+     */
     isWanted: (meetingId: string): boolean => isCurrent(meetingId) && !state.localHangup,
   };
 }

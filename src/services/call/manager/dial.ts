@@ -198,7 +198,7 @@ export function createDial(ports: DialPorts) {
 
   /**
    * Calls the peer. Resolves when the invite was sent or the call is over. Does nothing during
-   * another call.
+   * another call or a group meeting.
    */
   return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
     const askedAt = nowMonotonic();

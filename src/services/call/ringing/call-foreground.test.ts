@@ -64,8 +64,8 @@ test('whoever refuses the microphone still hears the others, and may allow it la
   const { foreground, uses } = setUp();
   for (const micGranted of [false, false, true, true]) {
     await foreground.begin({ ...CALL, micGranted });
-    // This must change nothing, because Android gives no camera to a service that has no
-    // microphone.
+    // This must change nothing: a service with the camera also claims the microphone, and Android
+    // kills an app that does so without permission.
     if (!micGranted) await foreground.updateCamera(true, CALL);
   }
   expect(uses()).toEqual(['loudspeaker', 'microphone']);

@@ -55,8 +55,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
   const { callService, ringtone, ringback } = ports.native;
   let status = IDLE;
   /**
-   * What the foreground service may use, such as the microphone. Null only after a stop: even after
-   * an error the service may still run.
+   * What the foreground service may use, such as the microphone. Null before the start and after a
+   * stop, but not after an error, because the service may still run then.
    */
   let uses: native.CallNotification['uses'] | null = null;
   let shown: CallText | null = null;
@@ -142,8 +142,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
     getStatus: (): CallForegroundStatus => status,
 
     /**
-     * Starts the foreground service. Call this when the phone starts ringing, and again when the
-     * call is connected.
+     * Starts the foreground service. Call this again when the ringing is over, so that the service
+     * may use the microphone, and when the peer's name is known.
      */
     begin,
 
@@ -190,8 +190,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
     stopRingback,
 
     /**
-     * Stops the sounds and the foreground service at once, because the next call may already be
-     * ringing.
+     * Stops the sounds and the foreground service at once, because a later stop could silence the
+     * next call.
      */
     async end(): Promise<void> {
       pushLog('call', 'info', 'fgs end', { ctx: { running: status.running } });

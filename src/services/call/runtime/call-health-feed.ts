@@ -91,8 +91,8 @@ export function startCallHealthFeed({ host, meetings, media, sfu }: HealthFeedPo
   }
 
   const heartbeat = setInterval(refresh, CALL_HEARTBEAT_MS);
-  // The room reports only changes, but a network counts as weak only after some time. So the last
-  // value is repeated.
+  // The room reports only changes, but the camera turns off only after several reports of a poor
+  // connection in a row. So the last value is repeated.
   const reports = setInterval(() => host.noteOwnQuality(ownQuality), CALL_POOR_HOLD_MS);
   const unsubscribe = [
     meetings.subscribe(() => refresh()),

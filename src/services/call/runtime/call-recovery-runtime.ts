@@ -59,8 +59,9 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   });
 
   /**
-   * Records of incoming calls, and ends that the peer reports, are written only for people who may
-   * call the user. Otherwise blocked people could fill the chat history.
+   * Records of incoming calls are written only for people who may call the user. If the peer
+   * reports the end of an outgoing call, it is written unless the peer is blocked. Otherwise
+   * blocked people could fill the chat history.
    */
   async function writeObserved(
     record: CallEndRecord,
@@ -126,7 +127,10 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
      */
     noteOwnSignal: ({ signal }: CallSignalEvent): void => ownMeetings.add(signal.meetingId),
 
-    /** Handles the peer's report of how a call ended. Ignores it if it isn't credible. */
+    /**
+     * Handles a report of how a call ended, from the peer or another device of this user. Ignores
+     * it if it isn't credible.
+     */
     async receiveTerminal(event: CallSignalEvent): Promise<void> {
       const { peerDid, signal, notificationRef } = event;
       const { terminal, meetingId } = signal;

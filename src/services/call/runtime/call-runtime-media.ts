@@ -139,7 +139,7 @@ function checkWanted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error('call preparation canceled');
 }
 
-/** Stops waiting when the user hangs up, for example for a permission dialog or a dead server. */
+/** Waits for `work`, such as a permission dialog or a slow server, but only until the call ends. */
 function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new Error('call preparation canceled'));

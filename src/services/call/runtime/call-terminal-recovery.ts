@@ -107,8 +107,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     terminal: CallTerminal,
   ): CallEndRecord => ({
     ...terminalDraft(context, terminal, selfDid),
-    // The time comes from the peer or its server. A time in the future would keep the chat at the
-    // top and marked as read.
+    // The time may come from the peer or a media server. A time in the future would keep the chat
+    // at the top and marked as read.
     ts: Math.min(Number(terminal.endedAtMs), now()),
     ...(handled && { handled }),
     ...(notificationRef && { notificationRef }),

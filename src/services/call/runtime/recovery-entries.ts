@@ -15,8 +15,8 @@ export interface CallRecoveryContext {
   callerDid: Did;
   mediaType: CallMediaType;
   /**
-   * The address of the media server. Empty if this device knows of the call only because the peer
-   * told how it ended.
+   * The address of the media server. Empty if this device knows of the call only from a message
+   * about how it ended.
    */
   apiUrl: string;
   peerId: string;
@@ -26,7 +26,7 @@ export interface CallRecoveryContext {
   instanceId: readonly number[];
   connectedAtMs: number;
   lastObservedMs: number;
-  /** Whether this device takes part: always for the caller, after accepting for the callee. */
+  /** Whether this device takes part: it has placed or accepted the call. */
   participant: boolean;
   /** Set while this device takes part, but the two people can't hear each other yet. */
   isSilent?: true;
@@ -40,7 +40,7 @@ export interface CallRecoveryEntry {
   pendingSend: boolean;
   sendAfter: number;
   settledAt?: number;
-  /** Set if the user has dealt with the call on this device, so that it needs no notification. */
+  /** Set if the user answered on this device. The call then doesn't count as unread. */
   handled?: true;
   /**
    * The id of the message in which the peer reported the call's end. A push for it has the same id,

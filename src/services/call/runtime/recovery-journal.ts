@@ -17,7 +17,7 @@ export type RecoveryJournal = ReturnType<typeof createRecoveryJournal>;
 /** Stores calls until it is settled how they ended. Changes run one after another. */
 export function createRecoveryJournal(ports: RecoveryJournalPorts) {
   const entries = new Map<string, CallRecoveryEntry>();
-  /** Meeting ids of calls from before a restart whose end is still unknown. */
+  /** Meeting ids of calls whose end was still unknown when the app started. */
   const recovering = new Set<string>();
   const queue = createQueue();
   let isSaved = true;

@@ -17,8 +17,8 @@ import type { RecoveryJournal } from './recovery-journal';
 import { terminalFromRecord, terminalFromSnapshot } from './recovery-terminals';
 
 /**
- * The caller tells the peer at once how the call ended. The callee does so only if the caller's
- * report hasn't arrived after this time.
+ * The caller tells the peer at once how the call ended. The callee waits this long, and sends
+ * nothing if the caller has reported the same by then.
  */
 const CALLEE_SENDS_AFTER_MS = 5000;
 
@@ -100,8 +100,8 @@ export function createRecoveryWitnesses(
   /**
    * Whether to ignore how the call ended according to the server. It reports every end of an
    * answered call as a hang-up, even if the connection failed before the two people could hear each
-   * other. After a restart of the app, its report is only ignored if it has seen both people in the
-   * room.
+   * other. After a restart of the app, its report counts if it hasn't seen both people in the room,
+   * because this device would then take the call for unanswered.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&
@@ -146,7 +146,8 @@ export function createRecoveryWitnesses(
       }),
 
     /**
-     * Notes how the call ended according to the peer. Resolves to whether the report is credible.
+     * Notes how the call ended according to the peer or another device of this user. Resolves to
+     * whether the report is credible.
      */
     receive: (
       peer: Did,
@@ -169,8 +170,8 @@ export function createRecoveryWitnesses(
 }
 
 /**
- * The server reports "canceled" for every caller who gave up. This device knows more: the call may
- * have failed or been refused.
+ * The server reports "canceled" for every caller who gave up. This device may know more: the call
+ * has failed, or it counts as missed, for example because the peer's settings don't allow it.
  */
 function withOwnReason(terminal: CallTerminal, own: TerminalObservation | undefined): CallTerminal {
   const { CALL_RESULT_CANCELED: canceled, CALL_RESULT_FAILED: failed } = CallResult;

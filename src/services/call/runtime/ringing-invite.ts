@@ -48,7 +48,7 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
   /** The stored invite. A second call doesn't ring, so its invite must not replace this one. */
   let kept: { meetingId: string; deadlineMs: number } | null = null;
 
-  /** Reads a stored invite. Returns null if it can't be read or answered any more. */
+  /** Reads a stored invite. Returns null if it can't be answered any more. */
   function read(text: string): CallSignalEvent | null {
     const { payload, ...event } = JSON.parse(text);
     const messageType = messageTypeFor(kind, event.mediaType) ?? 0;

@@ -31,7 +31,10 @@ export type CallIngressResult =
   | 'delivered'
   /** The event is for another user than the signed-in one. */
   | 'foreign'
-  /** The event is dropped because the call is over, or because it is damaged. */
+  /**
+   * The event is dropped, because its call is over, it is damaged, or it is the user's own invite
+   * to a group meeting.
+   */
   | 'suppressed'
   | 'duplicate'
   /** The event waits, because the code that handles it isn't ready yet. */
@@ -46,7 +49,7 @@ const ENDS: readonly CallKind[] = [
 ];
 
 /**
- * Collects call events from the relay, pushes and storage, each of which may deliver the same
+ * Collects call events from the relay, pushes and stores, each of which may deliver the same
  * event.
  *
  *     accept ── another identity's ──────────────> foreign
@@ -237,7 +240,9 @@ export function createCallEventIngress({
       await Promise.all(runs);
     },
 
-    /** Marks a meeting as over if no event has reported its end. */
+    /**
+     * Marks a meeting as over, so that it stops ringing. Needed when no call event reports its end.
+     */
     async noteMeetingEnded(did: Did, meetingId: string): Promise<void> {
       await activation;
       const current = epoch;
@@ -270,10 +275,9 @@ export function createCallEventIngress({
 }
 
 /**
- * Identifies an event. One message can bring several generations of media keys, each as an event of
- * its own, so the generation is included. The sender is included because anyone can choose the
- * reference of a message: otherwise a stranger could use up the references of a caller's next
- * invites, which would then never ring.
+ * Identifies an event by its message, and new media keys also by their generation. The sender is
+ * included because anyone can choose the reference of a message: otherwise a stranger could use up
+ * the references of a caller's next invites, which would then never ring.
  */
 const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
   [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');
@@ -286,8 +290,8 @@ const isInvite = ({ type }: InboundCallSignal): boolean =>
   type === 'call.invite' || type === 'call.group_invite';
 
 /**
- * Whether this is an invite to a group meeting, and has its own id and deadline. Such an invite
- * rings even if the meeting is known to have ended before.
+ * Whether this is an invite to a group meeting, and has its own id and deadline. Such an invite may
+ * ring even if the meeting is marked as over, because the media server is asked first.
  */
 const opensAnew = ({ type, signal }: InboundCallSignal): boolean =>
   type === 'call.group_invite' && signal.inviteWindow?.inviteId.length === 16;

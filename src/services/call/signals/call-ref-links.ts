@@ -11,7 +11,7 @@ export interface PushedRefFacts {
    * be decrypted.
    */
   decodedKind: 'call' | 'other' | null;
-  /** How many calls were announced by a push but haven't arrived yet. */
+  /** How many calls pushes have announced lately, including those that ring already. */
   pushedCount: number;
   /** The id of the group meeting whose invite is ringing. */
   freshInviteMeetingId: string | null;
@@ -54,7 +54,7 @@ export function createCallRefLinks() {
     /**
      * Returns the meeting id of the call that the push notification `ref` announces, or null if
      * it's unknown. A push whose message is no call signal is taken to announce the group meeting
-     * that is ringing, if no other push is waiting for its call.
+     * that is ringing, if no other push has announced a call lately.
      */
     resolvePushedRef(ref: string, facts: PushedRefFacts): string | null {
       const linked = callRefLink(ref);

@@ -9,7 +9,7 @@ export const CALL_TERMINAL_STORE_CAPACITY = 512;
 
 interface EndedMeeting {
   meetingId: string;
-  /** When the meeting ended, in server time. */
+  /** When this device learned that the meeting has ended, in server time. */
   at: number;
 }
 
@@ -22,7 +22,7 @@ export type CallTerminalStore = ReturnType<typeof createCallTerminalStore>;
 
 /** Remembers for a while which meetings have ended, so that a late invite doesn't ring. */
 export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTerminalPorts) {
-  /** When each meeting ended, by meeting id, newest last. */
+  /** When this device learned of each meeting's end, by meeting id, newest last. */
   const endedAt = new Map<string, number>();
   const inTurn = createQueue();
   let account: Did | null = null;

@@ -20,7 +20,7 @@ export interface BannerPress {
   redeemed?: true;
 }
 
-/** Created when a push announces a call. The invite itself follows over the relay. */
+/** Created when a push announces a call. The invite itself comes over a relay or from a store. */
 export interface IncomingCallHint {
   /** The name that the push uses for the message with the invite. */
   ref: string;
@@ -33,7 +33,7 @@ export interface IncomingCallHint {
   media: 'audio' | 'video';
   /** The service that has delivered the push. So far always "unknown". */
   source: string;
-  /** "presented" once the call's notification was shown. */
+  /** "presented" once the app handles the push as a new call, even if no notification is shown. */
   lease: 'pending' | 'presented';
   action: BannerPress | null;
 }
@@ -97,8 +97,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
   return {
     /**
      * Forgets the calls that pushes have announced to the former user, and which buttons were
-     * pressed on their notifications. Presses from before anybody was signed in are kept, because
-     * they may have started the app.
+     * pressed on their notifications. Presses are kept if no user was known yet, because they may
+     * have started the app.
      */
     activateAccount(did: Did | null): void {
       if (did === account) return;
@@ -129,8 +129,8 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     },
 
     /**
-     * Notes that a notification was shown for the call. Returns false if no push has announced the
-     * call.
+     * Notes that the app handles the push as a new call, even if no notification is shown. Returns
+     * false if no push has announced the call.
      */
     markPresented(ref: string): boolean {
       prune();
@@ -185,7 +185,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
       prune();
       return [...hints.values()];
     },
-    /** When this process first showed a call notification, or 0. */
+    /** When this process first handled a push as a new call, or 0. */
     firstPresentedAt: (): number => firstPresentedAt,
 
     withdraw: (ref: string): boolean => withdrawMatching(ref, (a, b) => a === b).length > 0,

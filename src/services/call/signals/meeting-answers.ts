@@ -56,7 +56,8 @@ export function createMeetingAnswers() {
 
   /**
    * The storage key of the list that tells which of the user's devices has answered which invite.
-   * It contains the device id, so that the list is deleted when a new device replaces this one.
+   * It contains the device id, so that `removeOwned` deletes the list when a new device replaces
+   * this one.
    */
   const keyOfOwner = (): string => `conference-answers:v1:${owner.deviceId}`;
 

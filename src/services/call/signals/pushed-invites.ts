@@ -2,13 +2,13 @@ import { callEventIngress } from './call-event-ingress';
 import { callRefLink, subscribeCallRefLinks } from './call-ref-links';
 import { incomingCallHints } from './incoming-call-hints';
 
-/** How long a call that a push has announced may take until it rings. */
+/** How long a call that a push has announced may take to ring after its invite was fetched. */
 export const RINGING_WAIT_MS = 12_000;
 
 export const hasArrived = (ref: string): boolean =>
   callRefLink(ref) !== null && !callEventIngress.holds(ref);
 
-/** Whether a notification shows a call whose invite hasn't arrived yet. */
+/** Whether the app waits for the invite of a call that a push has announced. */
 export const awaitingPushedInvite = (): boolean =>
   incomingCallHints.presentedRefs().some((ref) => !hasArrived(ref));
 

@@ -51,8 +51,9 @@ type MeetingDetails = Pick<
 
 interface SignalingPorts {
   /**
-   * Sends a call signal to the peer's devices. Resolves to the number of its message, or to a
-   * negative number if the peer has no device.
+   * Sends a call signal to the peer's devices, and resolves to the number of its message. Fails if
+   * the peer has no device. If the user's own devices are meant and there are no others, it
+   * resolves to -1.
    */
   send(
     peer: Did,
@@ -201,7 +202,7 @@ export function createSignalingClient(ports: SignalingPorts) {
       { ttlMs = DEFAULT_INVITE_TTL_MS, ...meeting }: MeetingDetails & { ttlMs?: number },
     ): Promise<number> {
       const type = mediaType === 'video' ? CALL_MSG_TYPE.INVITE_VIDEO : CALL_MSG_TYPE.INVITE_AUDIO;
-      // The relay also delivers the invite back to this device, which must not ring for it.
+      // If the peer sends an invite to this same call, it must not ring here.
       remember(meeting.meetingId);
       return say(peer, type, { ...meeting, ttlMs, ts: openedAt(meeting) });
     },
@@ -230,8 +231,8 @@ export function createSignalingClient(ports: SignalingPorts) {
       say(peer, CALL_MSG_TYPE.MISSED, { meetingId }),
 
     /**
-     * Tells the peer how a call ended. Not repeated after an error, because the call journal does
-     * that.
+     * Tells the peer how a call ended. Not repeated after an error, because
+     * `createCallTerminalRecovery` does that.
      */
     terminal(peer: Did, record: CallTerminal): Promise<number> {
       const isMissed = record.result === CallResult.CALL_RESULT_MISSED;

@@ -19,8 +19,8 @@ interface PresentationSources {
   native: readonly SystemCallEntry[];
   platform: string;
   /**
-   * Whether the system's call screen shows incoming calls instead of the app. Counts only for calls
-   * that `ownsCall` doesn't decide.
+   * Whether the system's call screen shows incoming calls instead of the app. Ignored if `ownsCall`
+   * is given.
    */
   ownsIncoming: boolean;
   ownsCall?(key: string): boolean;

@@ -16,7 +16,9 @@ interface PlanContext extends ActionContext {
   suppressed(key: string): boolean;
   /** The key of a call that is being answered while another call is running. */
   acceptingSecond: string | null;
-  /** Whether the 1:1 call's microphone is on. Null if there is no such call. */
+  /**
+   * Whether the 1:1 call's microphone is on. Null unless such a call is connecting or connected.
+   */
   micOn: boolean | null;
   /** The state of the microphone in the group meeting. Null if this device isn't in one. */
   conferenceMic: { on: boolean; mutedByHost: boolean } | null;
@@ -35,7 +37,10 @@ export function targetOf(
     .find((call) => call !== undefined);
 }
 
-/** Decides what the app does after the user has pressed a button on the system's call screen. */
+/**
+ * Decides what the app does after the user has pressed a button on the system's call screen, or the
+ * system has dropped a call.
+ */
 export function planAction(action: SystemCallAction, context: PlanContext): Plan {
   const { centralized, terminated, view, snapshot, links, suppressed } = context;
   const { id } = action;

@@ -27,12 +27,18 @@ export function createSystemCallMemory() {
      * removed.
      */
     suppressed: new Map<string, boolean>(),
-    /** The incoming calls that the user has declined on the system's screen. */
+    /**
+     * Incoming calls that ended on the system's screen before they were answered. The app must not
+     * ring for them.
+     */
     endedRinging: new Set<string>(),
-    /** For each call reported to the system: a promise of whether the system accepts it. */
+    /**
+     * For each outgoing call that the system hasn't accepted or refused yet: a promise of whether
+     * it accepts the call.
+     */
     starts: new Map<string, Promise<boolean>>(),
     /**
-     * The id of the second call, which the user is answering while the first one is still running.
+     * The key of a second call that the app is answering right now, which also ends the first one.
      */
     acceptingSecond: null as string | null,
     /**

@@ -37,7 +37,8 @@ export interface SystemCallOptions {
    */
   onAppRinging(key: string): void;
   /**
-   * Accepts or rejects a call, as the user has chosen on the notification that a push has shown.
+   * Accepts or rejects a call whose invite hasn't arrived yet, like the buttons on its
+   * notification.
    */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   accept(key: string): unknown;
@@ -49,7 +50,9 @@ export interface SystemCallOptions {
   clearInvite(): void;
   leaveConference(): unknown;
 
-  /** Whether the 1:1 call's microphone is on. Null if there is no such call. */
+  /**
+   * Whether the 1:1 call's microphone is on. Null unless such a call is connecting or connected.
+   */
   micOn(): boolean | null;
   /**
    * Mutes or unmutes the 1:1 call. Like `setConferenceMic`, resolves to whether the microphone is

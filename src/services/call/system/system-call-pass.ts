@@ -134,7 +134,7 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     const ringing = domain.calls.find(
       ({ dir, role, stage }) => dir === 'in' && role === 'primary' && stage === 'ringing',
     );
-    // The system has stopped showing the call, so the app has to ring instead.
+    // The system has refused the call or stopped showing it, so the app has to ring instead.
     if (before.ownsIncoming && !after.ownsIncoming && ringing) options.onAppRinging(ringing.key);
     tidy(now);
   };

@@ -48,7 +48,9 @@ interface ReconcileInput {
 
 interface Reconciliation {
   ops: SystemCallOp[];
-  /** The user has answered on the system's call screen, but the app hasn't connected yet. */
+  /**
+   * The user has answered on the system's call screen, but the app isn't connecting the call yet.
+   */
   answeredPending: boolean;
   /** A second call is ringing on the system's call screen. */
   waitingOnSystem: boolean;
@@ -86,7 +88,8 @@ export const desired = (
  *     is a second one for the same call .... is ended: of the two, the answered one stays
  *     stands for no wanted call ............ is ended with its reason, or kept while that is unknown
  *
- * A wanted call without an entry is reported, unless that is in progress or was refused.
+ * A wanted call without an entry is reported, unless that is in progress or was refused, or the
+ * user has already answered the call in the app.
  */
 export function reconcile(input: ReconcileInput): Reconciliation {
   const { centralized, snapshot, links, memo } = input;

@@ -38,7 +38,7 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
   const apply = createSystemCallOps({ native, memory, schedule });
   const run = createSystemCallEffects({ options, memory, noticeHostDecline });
   const pass = createSystemCallPass({ options, memory, look, apply, status });
-  /** The answer to a video call while the phone was locked. It waits until the app is open. */
+  /** The user's answer to a video call while the app wasn't open. It waits until the app is. */
   let heldAnswer: SystemCallAction | null = null;
   let isReleasing = false;
   let deadline: ReturnType<typeof setTimeout> | undefined;
@@ -84,7 +84,10 @@ export function createSystemCallRunner(options: SystemCallOptions, host: RunnerH
     if (next !== null) deadline = setTimeout(schedule, next - now);
   }
 
-  /** Handles a button that the user has pressed on the system's call screen. */
+  /**
+   * Called when the user has pressed a button on the system's call screen, or the system has
+   * dropped a call.
+   */
   function act(action: SystemCallAction): void {
     if (isUnbound) return;
     const { id } = action;

@@ -1,10 +1,10 @@
 import { createSnapshot } from '@/lib/snapshot';
 
-/** What the app's call screens and pushes need to know about the system's call screen. */
+/** What the app's call screens need to know about the system's call screen. */
 export interface SystemCallUiState {
-  /** The system shows the incoming call, so the app doesn't ring. */
+  /** The system shows incoming calls, so the app doesn't ring for them. */
   ownsIncoming: boolean;
-  /** The user has answered on the system's screen, but the app hasn't connected yet. */
+  /** The user has answered on the system's screen, but the app isn't connecting the call yet. */
   answeredPending: boolean;
   /** A second call is ringing on the system's screen. */
   waitingOnSystem: boolean;

@@ -24,7 +24,7 @@ export interface CallPresentationView {
 }
 
 export interface DesiredSystemCall extends Omit<PresentedCall, 'hosting'> {
-  /** Whether the user has answered the call. If not, the system's screen rings. */
+  /** False only while an incoming call rings. */
   answered: boolean;
   name: string;
   /** The call is ending. The system's screen may go on showing it, but must not begin to. */

@@ -15,7 +15,8 @@ interface Phone {
   calls?: SystemCallEntry[];
   isActive?: boolean;
   /**
-   * Whether the user wants notifications for calls. Undefined means that the setting can't be read.
+   * Whether the user wants notifications for calls. They do if this is missing. If it is set to
+   * undefined, the setting can't be read.
    */
   wants?: boolean;
   isRegistered?: boolean;

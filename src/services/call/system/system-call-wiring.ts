@@ -31,7 +31,10 @@ import { bindSystemCallReconciler } from './system-call-reconciler';
 /** What the push module passes to `wireSystemCallUi`. */
 interface PushNeighbour
   extends Pick<IncomingOwnershipPorts, 'currentIdentity' | 'wantsCalls' | 'registeredWithVoip'> {
-  /** Handles a button that the user has pressed on the notification of a call push. */
+  /**
+   * Accepts or rejects a call whose invite hasn't arrived yet, like the buttons on its
+   * notification.
+   */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   /** The listener is called when `wantsCalls` or `registeredWithVoip` may have a new result. */
   subscribe(listener: () => void): () => void;
@@ -39,7 +42,7 @@ interface PushNeighbour
   callerName(meetingId: string): string;
 }
 
-/** The phases of a 1:1 call in which the microphone can be muted. */
+/** The phases of a 1:1 call in which `micOn` doesn't return null. */
 const WITH_MICROPHONE: readonly string[] = ['connecting', 'connected', 'rekeying'];
 
 /** Connects the system's call screen, if there is one, with the app's calls. */

@@ -17,7 +17,7 @@ interface CallNow {
   /** Empty if there is no call. */
   meetingId: string;
   pathname: string;
-  /** The system's call screen is ringing, or the call was answered there. */
+  /** The system's call screen shows incoming calls instead of the app. */
   systemOwnsIncoming: boolean;
 }
 

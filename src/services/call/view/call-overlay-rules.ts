@@ -2,14 +2,14 @@ import type { AnswerSource, CallPhase } from '@/services/call/manager/call-manag
 import { isCallRoute, isNamedCallScreen } from './call-entry-rules';
 
 /**
- * Whether the "connecting" overlay may cover the current screen. It never covers a group meeting or
- * an invite to one.
+ * Whether the "connecting" overlay may cover the current screen. It never covers the screens of
+ * group calls and meetings.
  */
 export const callConnectingMayCover = (pathname: string): boolean => !isNamedCallScreen(pathname);
 
 interface ColdStart {
   onCallRoute: boolean;
-  /** Whether a call has started the app, as `coldStartLatch` said last. */
+  /** What `coldStartLatch` returned last. Null at first. */
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;
@@ -17,7 +17,10 @@ interface ColdStart {
   pushPending: boolean;
 }
 
-/** Whether a call has started the app. Null if that isn't certain yet. */
+/**
+ * Whether a call has started the app, but the call's screen hasn't opened yet. Null if that isn't
+ * certain yet.
+ */
 export function coldStartLatch(start: ColdStart): boolean | null {
   if (start.onCallRoute) return false;
   if (start.prev !== null) return start.prev;
@@ -43,14 +46,19 @@ interface ConnectingPage {
   accepting: AnswerSource | undefined;
   isCaller: boolean;
   systemOwnsIncoming: boolean;
-  /** The user has answered on the system's call screen. */
+  /**
+   * The user has answered on the system's call screen, but the app isn't connecting the call yet.
+   */
   systemAnswered: boolean;
   coldStartWindow: boolean;
   elapsedMs: number;
   maxWaitMs: number;
 }
 
-/** Whether the "connecting" screen covers the app, because a call was answered outside the app. */
+/**
+ * Whether the "connecting" screen covers the app, because a call has started the app or was
+ * answered outside it.
+ */
 export function shouldShowCallConnecting(page: ConnectingPage): boolean {
   const { pathname, phase, accepting, isCaller, systemOwnsIncoming } = page;
   if (!callConnectingMayCover(pathname)) return false;
@@ -122,7 +130,9 @@ export function callScreenRinging(call: {
 
 interface MeetingInvite {
   invite: { meetingId: string };
-  /** The user has accepted the invite outside the app. */
+  /**
+   * The user has accepted the invite outside the app, or was in the meeting when the app closed.
+   */
   autoJoin: boolean;
 }
 

@@ -19,7 +19,10 @@ export const canStartOutgoing: Rule<boolean> = ({ calls }) =>
 export const isRinging: Rule<boolean> = ({ calls }) =>
   calls.some((call) => isPrimary(call) && call.stage === 'ringing');
 
-/** Whether another incoming 1:1 call rings, waits as the second call, or gets a busy signal. */
+/**
+ * Whether another incoming 1:1 call should ring, wait as the second call, or get a busy signal. Not
+ * used yet: a second caller always gets a busy signal.
+ */
 export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls, live }) => {
   if (live && !calls.some((call) => isOneToOne(call) && !isPrimary(call))) return 'waiting';
   const isInvite = (call: LocalCallEntry) =>
@@ -37,7 +40,10 @@ export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   return isInMeeting ? null : (meetings.find(isUnanswered)?.key ?? null);
 };
 
-/** Keys of the calls whose push notifications may stay, because the calls aren't over. */
+/**
+ * The meeting ids of the calls whose push notifications may stay: a 1:1 call until it ends, and the
+ * primary group meeting until the user has joined it.
+ */
 export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
   calls
     .filter((call) => (isOneToOne(call) ? !isEnding(call) : isPrimary(call) && isUnanswered(call)))

@@ -5,7 +5,7 @@ import { type CallViewSources, INVITE_FRESH_MS } from './local-call-view';
 interface CallRefResolvePorts {
   readViewSources(): Pick<CallViewSources, 'invite'>;
   resolvePushedRef(ref: string, facts: PushedRefFacts): string | null;
-  /** Calls that a push has announced and that haven't arrived yet. */
+  /** Calls that pushes have announced lately, including those that ring already. */
   incomingCallHints: {
     presentedRefs(): readonly string[];
     snapshot(): readonly unknown[];

@@ -13,11 +13,14 @@ export interface CallViewSources {
     mediaType?: CallMediaType;
     isCaller?: boolean;
     /**
-     * Set while the answer is being sent. Says where the user has tapped "accept": in the app or on
-     * a notification.
+     * Where the user tapped "accept": in the app, or on a notification or the system's call screen.
+     * Set from then until the call is connected.
      */
     accepting?: string;
-    /** A second 1:1 call that waits for the user's decision. */
+    /**
+     * A second 1:1 call that waits for the user's decision. Never set so far, because a second
+     * caller gets a busy signal.
+     */
     pendingInvite?: {
       meetingId: string;
       mediaType: CallMediaType;
@@ -27,7 +30,7 @@ export interface CallViewSources {
       over?: 'external' | '1v1';
     };
   };
-  /** The group meeting that this device is in. */
+  /** The group meeting that this device is in or may join. */
   conference: {
     meetingId: string;
     hostDid: Did;

@@ -126,7 +126,10 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
   return {
     state: { get: state.get, subscribe: state.subscribe },
 
-    /** Loads the library from the top, with the access that the user has granted now. */
+    /**
+     * Loads the library from the top. What is still loading when `isAllowed` returns false is
+     * dropped.
+     */
     open(isAllowed: () => boolean): void {
       isReadable = isAllowed;
       goTo(RECENT);
@@ -134,8 +137,8 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
     },
 
     /**
-     * Call this when the access to the library may have changed. Loads that are still running then
-     * have no effect.
+     * Call this when the access to the library may have changed. Nothing more is loaded until
+     * `open`.
      */
     suspend(): void {
       isReadable = () => false;

@@ -11,7 +11,7 @@ const HEIC = /\.hei[cf]$/i;
 const JPEG_QUALITY = 0.9;
 /**
  * How many pictures are converted at the same time. Memory holds several whole copies of each, so
- * converting all nine of an album at once would crash the app on some iPhones.
+ * converting all nine that a message can have at once would crash the app on some iPhones.
  */
 const DRAWN_AT_ONCE = 2;
 

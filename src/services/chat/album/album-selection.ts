@@ -50,13 +50,14 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
   let isReadable = () => false;
   let inOrder = createQueue();
   let sending: (() => boolean) | undefined;
-  /** Items that were chosen in the system's picker and aren't in `picked` yet. */
+  /** Items that were chosen in the browser's file dialog and aren't in `picked` yet. */
   let arrivals: MediaAsset[] = [];
 
   const fileOf = ({ id }: MediaAsset) => ports.fileOf(id);
 
   /**
-   * Returns a function that tells whether the app's access to the photo library is still the same.
+   * Returns a function that tells whether the step may still change anything. It may not once the
+   * app's access to the library has changed, or after `clear`.
    */
   function beginStep(): () => boolean {
     const [isAllowed, queue] = [isReadable, inOrder];

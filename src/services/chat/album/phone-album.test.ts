@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 const system = vi.hoisted(() => ({ OS: 'android', Version: 34 }));
 vi.mock('react-native', () => ({ Platform: system }));
 
-/** Answers like the package's native code on Android. */
+/** Answers like the package's older native code, on Android and on iPhones. */
 vi.mock('expo-media-library/legacy', () => ({
   getAssetsAsync: async () => ({
     assets: [{ id: '7', uri: 'file:///storage/emulated/0/WhatsApp Images/50% #1.jpg' }],
@@ -28,8 +28,8 @@ vi.mock('expo-media-library', () => ({
 }));
 
 test('pictures of an Android phone can be read, whatever they and their folders are called', async () => {
-  // Imports the phones' version of the file by its full name, because Node would pick the
-  // browser's.
+  // Imports the phones' version of the file by its full name, because tests would otherwise get the
+  // version for Node.
   const { mediaFileUri, queryMedia } = await import('@/platform/media/media-library.ts');
   const { assets } = await queryMedia({ kinds: ['photo'], sortBy: 'creationTime', first: 1 });
   expect(assets[0]?.uri).toBe('file:///storage/emulated/0/WhatsApp%20Images/50%25%20%231.jpg');

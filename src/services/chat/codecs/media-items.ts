@@ -73,8 +73,8 @@ export function mediaItemRefs(item: MediaItem): FrameMediaRef[] {
 }
 
 /**
- * Identifies the content of an item: items with the same content have the same key. For items with
- * chunks, the key is too long for a file name.
+ * Identifies the uploaded content of an item. A forwarded copy has the same key, but a file that is
+ * uploaded again has a new one. With many chunks, the key is too long for a file name.
  */
 export function mediaItemKey(item: MediaItem): string {
   const digests = mediaItemRefs(item).map(({ sha256 }) => sha256);
@@ -128,7 +128,7 @@ export const hasChunks = (value: unknown): boolean => {
   return videoChunks !== undefined || fileChunks !== undefined;
 };
 
-/** Whether two valid items have the same content. */
+/** Whether two valid items refer to the same uploaded content. */
 export function sameSource(a: MediaItem, b: MediaItem): boolean {
   const facts = (item: MediaItem) => {
     const { kind } = mediaItemSource(item);

@@ -1,9 +1,6 @@
 const MIB = 1024 * 1024;
 
-/**
- * The limit for media sent as one object: pictures, voice clips, and anything else that is neither
- * a video nor a file.
- */
+/** The limit for pictures and voice clips, which are uploaded in one piece. */
 export const FILE_MAX_BYTES = 25 * MIB;
 
 /** The limit for files sent in chunks. */
@@ -26,5 +23,5 @@ export const VIDEO_CHUNK_BYTES = 8 * MIB;
 export const ALBUM_UPLOAD_CONCURRENCY = 2;
 export const ALBUM_DOWNLOAD_CONCURRENCY = 2;
 
-/** A video download fails if no new bytes arrive for this long. */
+/** A download of media fails if no new bytes arrive for this long. */
 export const VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS = 30_000;

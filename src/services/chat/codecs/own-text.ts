@@ -10,7 +10,7 @@ export function ownTextOf(body: string): string {
 
 /**
  * Replaces the text that the author typed, and keeps the rest of the message, such as a quote. A
- * blank text changes nothing, because it is no edit.
+ * blank text is returned as it is, because `editMessage` ignores it.
  */
 export function withOwnText(body: string, typed: string): string {
   const text = typed.trim();

@@ -111,8 +111,8 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     },
 
     /**
-     * Clears the memory after the identity was revoked. Leaves the database open, because the
-     * caller deletes it afterwards.
+     * Clears chats, settings and shown avatars from memory after the identity was revoked. The
+     * caller removes everything else, including the database, which therefore stays open.
      */
     clearRevokedSessionState(): void {
       clearChats();

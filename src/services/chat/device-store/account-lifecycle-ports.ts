@@ -181,14 +181,14 @@ export function accountLifecycleDeps(
       await (await import('@/services/media/media-folders')).removeMediaFiles(did);
     },
     async removeEntries(did) {
-      // The cursors, which tell how far messages were fetched, must be cleared first: the other
-      // entries of the conversations tell which cursors exist.
+      // This must come before `removeOwned`, which deletes the cursors, too. By them,
+      // `clearCursors` recognises which other entries are about the identity's conversations.
       await clearCursors(did);
       // The logs show who wrote to whom. They are cleared completely, because they mix all
       // identities of this device.
       const logs = [clearDiagLog(), clearKeyDiagnostics(), clearAppLog()];
       await Promise.all([removeOwned(bodyOf(did)), forgetRoutes(), ...logs]);
-      // A wallet is connected to the app as a whole, so it stays while another identity uses it.
+      // The app can only forget all wallets at once, so they stay while another identity uses one.
       if (accountsBut(did).some(({ method }) => method === 'wallet')) return;
       await (await import('@/services/wallet/forget-wallets')).forgetWallets();
     },

@@ -28,8 +28,8 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
       totalUnreadOf(
         messages
           .snapshot()
-          // This runs at every change. Looking up whether a conversation is hidden is slow, so that
-          // is only done for those with unread messages.
+          // The first look-up of whether a conversation is hidden is slow, so that is only done for
+          // those with unread messages.
           .filter(({ unread }) => unread > 0)
           .map(({ id, unread }) => ({
             unread,
@@ -48,8 +48,9 @@ export function createChatAccessors({ messages, lent, isConvVisible }: ChatAcces
     },
 
     /**
-     * Sends the record of a meeting to the whole group, and returns whether it was sent. If the
-     * relay service isn't running, the record appears only on this device.
+     * Sends the record of a meeting to the whole group. Returns false if that fails. Until the
+     * relay service has first started, the record appears only on this device, and the result is
+     * true.
      */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const broadcast = lent('groupMeetingRecordBroadcaster');

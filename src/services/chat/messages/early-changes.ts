@@ -90,8 +90,9 @@ const lengthOf = (kept: readonly EarlyChange[]): number =>
   kept.reduce((sum, { change }) => sum + change.length, 0);
 
 /**
- * If too many edits and reactions wait for their messages, the chat with the most of them loses its
- * oldest. So somebody who sends them for invented messages can't displace those of other chats.
+ * If too many edits and reactions wait for their messages, the chat in which they take up the most
+ * space loses its oldest. So somebody who sends them for invented messages can't displace those of
+ * other chats.
  */
 function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
   const lengths = new Map<string, number>();

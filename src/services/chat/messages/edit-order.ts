@@ -7,7 +7,7 @@ interface Authorship {
   authorDeviceHex?: string;
   /**
    * Whether the message is in a private group. Its author is then checked by signing key, because
-   * members have no DID.
+   * messages there name no DID.
    */
   privacy?: boolean;
 }
@@ -35,7 +35,7 @@ const compareEdits = (a: ClockedEdit, b: ClockedEdit): number =>
 export const sortEdits = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit[] =>
   [...edits].sort(compareEdits);
 
-/** The newest edit, whose text is shown. Of several with the same clock, the first counts. */
+/** The newest edit. Of several with the same clock and time, the first counts. */
 export const latestEdit = <Edit extends ClockedEdit>(edits: readonly Edit[]): Edit | null =>
   edits.reduce<Edit | null>(
     (latest, edit) => (latest && compareEdits(edit, latest) <= 0 ? latest : edit),

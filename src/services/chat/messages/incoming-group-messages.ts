@@ -23,7 +23,8 @@ interface IncomingGroupMessagePorts
   wasDeleted(item: GroupItem): boolean;
   /**
    * Returns whether the item is a text of this phone that isn't marked as sent yet. Marks it as
-   * sent if the item was fetched from a store, but not if it came over a relay.
+   * sent if the item was fetched from a store, but not if it came over a relay, because the store
+   * may still refuse it.
    */
   confirmReturned(conversationId: string, item: GroupItem): boolean;
   /** Returns the id of the group's conversation, which is created if necessary. */

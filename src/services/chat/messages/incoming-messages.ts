@@ -28,7 +28,10 @@ type Commands = Pick<
 >;
 type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
 
-/** Receives messages from the relay. A message that arrives a second time changes nothing. */
+/**
+ * Receives the messages of direct conversations, also those that the user has sent from other
+ * devices. A message that arrives a second time isn't added again.
+ */
 export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
   /** Applies a reaction to its message. Returns whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {

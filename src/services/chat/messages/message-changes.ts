@@ -9,7 +9,7 @@ type Change = (message: ChatMessage, conversation: Conversation) => ChatMessage 
 
 export interface MessageChangePorts {
   writeMessage(conversationId: string, message: ChatMessage): void;
-  /** Reads and writes messages that aren't in memory. */
+  /** Reads messages that aren't in memory. */
   stored?: StoredMessages;
 }
 

@@ -67,7 +67,7 @@ export function groupMessageRowId(
 
 export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 
-/** The author of a group message. Undefined for lines that the app wrote itself. */
+/** The author of a message in a normal group. Undefined for lines that the app wrote itself. */
 export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
@@ -93,7 +93,10 @@ export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1
 export const answersTo = (message: Pick<ChatMessage, 'id'>, id: MessageRowId): boolean =>
   message.id === id || message.id.startsWith(`${id}~`);
 
-/** Whether several messages share this id, so that nobody can tell which one is meant. */
+/**
+ * Whether several messages of a private group share this id, so that nobody can tell which one is
+ * meant.
+ */
 export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: MessageRowId): boolean =>
   conversation.kind === 'privacy' &&
   conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));

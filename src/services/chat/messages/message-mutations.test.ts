@@ -189,8 +189,8 @@ test.each([
   vi.useRealTimers();
   expect(state.conversations[0]?.messages).toEqual([own(edited), theirs()]);
   expect(ports.appendSystemMessage).toHaveBeenCalledTimes(2);
-  // The changes mustn't be sent again too often, because each attempt uses up keys on all devices
-  // of the peer.
+  // The changes mustn't be sent again too often: each attempt is encrypted as a new message, and a
+  // receiver that misses too many can't decrypt later ones.
   expect(relay.tries).toBeLessThan(250);
 });
 

@@ -20,7 +20,10 @@ import { anchorFromLocalId } from './message-ids';
 import type { createReceivedChanges } from './received-changes';
 import { createUnsentChanges } from './unsent-changes';
 
-/** The clock of the edited message, which helps the receiver to find that message. */
+/**
+ * The clock of the edited message. It is sent with the edit, but this app doesn't read it: it finds
+ * the message by its id.
+ */
 interface ClockHint {
   l: number;
   c: number;
@@ -50,7 +53,7 @@ interface MessageMutationPorts
         op: 'add' | 'remove',
       ) => Promise<unknown>)
     | null;
-  /** Null if the page offers nothing to show. */
+  /** Returns null if the page can't be loaded or offers nothing to show. */
   fetchLinkPreview(url: string): Promise<LinkPreview | null>;
   appendSystemMessage(conversationId: string, text: string): void;
 }
@@ -174,7 +177,7 @@ const hasOwnReaction = ({ reactions }: ChatMessage, emoji: string): boolean =>
   reactions?.me?.includes(emoji) ?? false;
 
 /**
- * Gives the message's clock, by which receivers find it. Undefined in private groups, and for
+ * Gives the message's clock, which is sent with its edits. Undefined in private groups, and for
  * messages that were never sent.
  */
 function clockHintOf({ kind }: Conversation, { order }: ChatMessage): ClockHint | undefined {

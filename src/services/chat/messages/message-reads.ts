@@ -22,8 +22,8 @@ interface MessageReadPorts extends ReadReceiptPorts {
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
   /**
-   * Whether the privacy settings are loaded and up to date. Otherwise they may be only the
-   * defaults.
+   * Whether the privacy settings are loaded and aren't being loaded again. Otherwise `privacy` may
+   * return outdated ones or the defaults.
    */
   privacyKnown(): boolean;
   /** Calls the listener after every change of the privacy settings, and when they are loaded. */
@@ -57,8 +57,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
    */
   const held = new Map<string, Conversation>();
   /**
-   * Conversations whose messages were read on arrival. The authors and the own devices haven't been
-   * told yet.
+   * Conversations with messages that were read on arrival. The user's other devices haven't been
+   * told yet, and the authors only of the first message.
    */
   const unshared = new Map<string, Conversation>();
 
@@ -77,7 +77,10 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     return msgAllowlist.some((did) => didHex(did) === didHex(peer));
   }
 
-  /** Sends read receipts for a conversation, except to people who may not write to the user. */
+  /**
+   * Sends read receipts for a conversation, unless the user hides them or the peer may not write to
+   * the user.
+   */
   function fireReadReceipt(conversation: Conversation): void {
     if (!ports.privacyKnown()) hold(conversation);
     else if (ports.privacy().hideReadReceipt) return;

@@ -37,8 +37,8 @@ type Commands = Pick<
 type Translation = Pick<ChatMessage, 'originalText' | 'translatedFrom'>;
 
 /**
- * When the text was written, and its position. A translation takes both from the original, which it
- * replaces in the chat.
+ * When the text was written, and its position. A translation takes its position from the original,
+ * which it replaces in the chat, and outside groups also its time.
  */
 interface Written {
   ts?: number | undefined;

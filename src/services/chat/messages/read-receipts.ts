@@ -26,7 +26,10 @@ export interface ReadReceiptPorts {
     | null;
 }
 
-/** Tells the authors how far their messages were read. Each receipt contains only what is new. */
+/**
+ * Tells the authors how far their messages were read. Sends nothing if there is nothing new to
+ * tell.
+ */
 export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
   /**
    * For each device of an author, the highest message number in the receipts sent so far. The keys

@@ -3,8 +3,8 @@ import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payl
 export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 
 /**
- * A receipt lists the messages that its sender refused, in at most this many ranges for each device
- * that sent them.
+ * A receipt lists the messages that its sender refused or doesn't show yet, in at most this many
+ * ranges for each device that sent them.
  */
 export const MAX_EXCLUSION_RANGES = 255;
 
@@ -73,9 +73,8 @@ function normalize(ranges: readonly SeqRange[]): SeqRange[] {
 }
 
 /**
- * Joins ranges of messages that this device refused until there are few enough, those with the
- * smallest gaps first. The messages in the gaps then stay unacknowledged, which is better than
- * acknowledging a refused one.
+ * Joins ranges until there are few enough, those with the smallest gaps first. The messages in the
+ * gaps then stay unacknowledged, which is better than acknowledging a refused one.
  */
 function cap(ranges: readonly SeqRange[]): SeqRange[] {
   const kept = [...ranges];
@@ -103,7 +102,10 @@ export interface ReceiptCache {
    * acknowledged.
    */
   w: ReadonlyMap<string, number>;
-  /** The messages that the peer's device has refused, according to its last receipt. */
+  /**
+   * The messages that the peer's device had refused or didn't show yet, according to its last
+   * receipt.
+   */
   exclusions: ReceiptExclusions;
 }
 

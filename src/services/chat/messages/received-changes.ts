@@ -233,7 +233,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   };
 }
 
-/** Checks the emoji, because peers can send any text in its place. */
+/** Rejects empty and very long texts, which peers could send in place of an emoji. */
 const isReaction = ({ reactor, emoji }: Pick<Reaction, 'reactor' | 'emoji'>): boolean =>
   reactor !== '' && emoji !== '' && emoji.length <= EMOJI_MAX;
 

@@ -38,8 +38,8 @@ export function receiveMessage(
   conversationId: string,
   received: ChatMessage,
   /**
-   * Pass false for messages that the user wrote on another device: they don't change what is
-   * unread.
+   * Pass false for messages that don't change what is unread: those that the user wrote on another
+   * device, and those that return to the chat after they were taken out.
    */
   { countUnread = true } = {},
 ): void {

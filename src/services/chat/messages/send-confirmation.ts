@@ -20,8 +20,8 @@ export function confirmedMessageId(
 }
 
 /**
- * The id of a sent message in its conversation. If another message has the same id, a hash of the
- * text is added.
+ * The id of a sent message in its conversation. In a group, a hash of the text is added if another
+ * message has the same id.
  */
 export function confirmedConversationRowId(
   confirmation: SendConfirmation,

@@ -104,7 +104,8 @@ export function createTextDelivery(
     const current = conversationById(state, conversation.id);
     const sent = messageById(current, id);
     const known = { id: rowId, sentSeq: seq, sentDev: deviceHex, ...(order && { order }) };
-    // The relay also returns a group's texts to their author, sometimes before it confirms them.
+    // This device may have fetched its own text from the group's store before sending was
+    // confirmed.
     const returned = messageById(current, rowId);
     const isNew = sent && !returned;
     const confirmed: ChatMessage | null = isNew

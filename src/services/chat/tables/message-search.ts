@@ -39,9 +39,10 @@ interface MessageSearchPorts {
 export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
   return {
     /**
-     * Finds messages that contain the exact text. The best matches come first, or within one
-     * conversation the newest. A search for one or two characters reads all messages and blocks the
-     * database. So `isWanted` is asked right before the search whether anybody still needs it.
+     * Finds messages that contain the whole text, in upper or lower case. The best matches come
+     * first. Within one conversation, or for one or two characters, the newest do. Such a short
+     * search reads all messages and blocks the database. So `isWanted` is asked right before the
+     * search whether anybody still needs it.
      */
     async searchMessages(
       db: AccountDb,
@@ -78,7 +79,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       return rows.map(hitOf);
     },
 
-    /** Newest first. Only the last `scanned` messages are searched. */
+    /** Newest first. Only the user's own last `scanned` messages are searched. */
     recentSentFiles: (db: AccountDb, count = 20, scanned = 400): Promise<SentFile[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<SentRow>(

@@ -15,8 +15,8 @@ import { setTextAside } from './set-aside-texts';
 
 const NOT_READY_INTERVAL_MS = 10_000;
 /**
- * How many messages of a conversation stay in memory at most. Each new message takes time in
- * proportion to their number.
+ * If a closed conversation has more messages than this in memory, only the newest `LEFT_LOADED`
+ * stay. Each new message takes time in proportion to their number.
  */
 const MOST_LOADED = 500;
 const LEFT_LOADED = 100;
@@ -77,7 +77,10 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
    * conversations.
    */
   const merged = new Map<string, { db: AccountDb; messages: ChatMessage[] }>();
-  /** Conversations with messages that couldn't be written and exist only in memory. */
+  /**
+   * Conversations in which a write has failed. Their older messages stay in memory, because some
+   * may be missing in the database.
+   */
   const unwritten = new Set<string>();
   /**
    * Failed writes that are tried again. Either the disk was full, or the message was part of a
@@ -289,8 +292,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     recountUnread,
     leaveNewest,
     /**
-     * Writes the conversation. During a merge batch, in which many messages arrive in a row, this
-     * happens only at its end.
+     * Writes the conversation. While many messages arrive in a row, this happens a little later.
      */
     persistConv: (id: string): void => state.persistConversation(id),
 

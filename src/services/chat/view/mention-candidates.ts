@@ -17,7 +17,10 @@ interface Options {
   nameOf: (did: Did) => string;
 }
 
-/** The members of a normal group that can be mentioned. */
+/**
+ * Lists whom the user can mention in a group. Private groups don't use this, because their members
+ * can't see who the others are.
+ */
 export function mentionCandidates(options: Options) {
   const { members, query, selfDid, isOwner, allLabel, nameOf } = options;
   const all: MentionCandidate[] = isOwner ? [{ did: MENTION_ALL, label: allLabel }] : [];

@@ -83,7 +83,10 @@ export function meetingRecordPreview(meeting: MeetingRecord): string {
     : t('群会议已结束 · {sub}', { sub: meetingRecordSubtitle(meeting, hostName) });
 }
 
-/** Whether the preview is a person's own text, which must not be translated like a label. */
+/**
+ * Whether the preview may be a person's own text, which must not be translated. Also true for
+ * media, whose preview can be a caption, a file name or only a label.
+ */
 export const isUserMessagePreview = (message: ChatMessage): boolean => {
   const { system, undecryptable, call, meeting, text } = message;
   return !(

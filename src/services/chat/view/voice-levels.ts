@@ -21,7 +21,10 @@ export function tailWindow(levels: readonly number[], count: number): number[] {
   return [...Array(count - last.length).fill(FLOOR), ...last];
 }
 
-/** Spreads all levels over `count` bars. Each bar shows its loudest moment. */
+/**
+ * Fits the whole recording into `count` bars, each of which shows its loudest moment. If it is too
+ * short to fill them, the last bars show silence.
+ */
 export function resample(levels: readonly number[], count: number): number[] {
   if (levels.length <= count) return [...levels, ...Array(count - levels.length).fill(FLOOR)];
   const ratio = levels.length / count;

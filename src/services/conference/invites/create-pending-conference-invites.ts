@@ -50,8 +50,8 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
   let bindings = 0;
 
   /**
-   * Leaves the former identity's meeting. The user is told no reason, because they have switched
-   * the identity themselves.
+   * Leaves the former identity's meeting. The user is told no reason, because they see the change
+   * of identity anyway.
    */
   async function leaveMeeting(): Promise<void> {
     const { meetingId, seededFromInvite } = conference.conferenceState();

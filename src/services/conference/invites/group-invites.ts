@@ -20,7 +20,7 @@ export interface GroupMeetingInvite {
   hostDid: Did;
   /** When the invite was sent, in server time. */
   ts: number;
-  /** The meeting's group. Missing if the invitee isn't a member of it. */
+  /** The meeting's group. Missing if the inviter didn't choose the invitee from its members. */
   groupId?: string;
   instanceId?: Uint8Array;
   inviteWindow?: InviteWindow;

@@ -96,7 +96,8 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
   return {
     /**
      * Returns the group in whose name an invite rings. Returns "" if the inviter isn't a member,
-     * because strangers must not use the group's name.
+     * because strangers must not use the group's name. If no members are known, every inviter
+     * counts as one.
      */
     async originOf(groupId: string, inviterDid: Did, account: Did): Promise<string> {
       // Private groups have no meetings, so an invite that names a private group counts as the

@@ -47,7 +47,7 @@ export const {
       ...{ kind: 'call.group_invite', owner, now: serverTimeNow },
       storage: { get: secureGet, set: secureSet, remove: secureRemove },
     }),
-  // The functions below import modules that are only needed once an invite arrives.
+  // The functions below import modules only when they are needed, so that the app starts sooner.
   async isPrivateGroup(groupId, account) {
     const { getGk } = await import('@/services/groups/privacy/privacy-gk');
     return (await getGk(account, groupId)) !== null;

@@ -118,7 +118,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     }
   }
 
-  /** Whether the check of this invite was canceled, because another identity has signed in. */
+  /**
+   * Whether the check of this invite was canceled, because its identity isn't signed in any more.
+   */
   function isCanceled(arrival: Arrival): boolean {
     if (arriving.has(arrival)) return false;
     skip(arrival.invite, 'account-changed');

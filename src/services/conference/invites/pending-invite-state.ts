@@ -27,13 +27,18 @@ export interface PendingConferenceInvite {
   /** The group in whose name the invite rings. Empty if it rings only in the inviter's name. */
   originGroupId: string;
   inviterDid: Did;
-  /** Whether the user has accepted outside the app, so that the screen joins by itself. */
+  /**
+   * Whether the screen joins without asking: the user has accepted outside the app, or was in the
+   * meeting before the page was reloaded.
+   */
   autoJoin: boolean;
 }
 
 export interface AnsweredElsewhere {
   pending: PendingConferenceInvite;
-  /** The meeting as the screen showed it when another device answered the invite. */
+  /**
+   * The meeting's state when another device answered. The screen goes on showing it for a moment.
+   */
   conference: ConferenceState;
 }
 
@@ -191,7 +196,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       stopObserving = stop;
     },
 
-    /** Makes an invite the pending one, unless it has been answered already. */
+    /**
+     * Makes an invite the pending one, unless it is too old or answered, or its meeting is already
+     * open.
+     */
     noteInvite(record: Omit<PendingConferenceInvite, 'autoJoin'>, now = serverTimeNow()): void {
       const { invite, originGroupId } = record;
       const { meetingId, inviteWindow } = invite;
@@ -228,8 +236,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     },
 
     /**
-     * Creates an invite for the meeting that this device was in when the app closed. The screen
-     * then joins without asking the user.
+     * Makes an invite pending for the meeting that this device was in before the page was reloaded.
+     * The screen then joins without asking the user.
      */
     noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
       pending.set({ ...record, autoJoin: true }),
@@ -249,7 +257,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
 
     /**
      * Removes the invite because a message in the group says that the meeting has ended. Invites
-     * with an `inviteWindow` stay, because the media server tells when their meeting has ended.
+     * with an `inviteWindow` stay, which today are all of them: the media server tells when their
+     * meeting has ended.
      */
     clearInviteForEndedMeeting(groupId: string): void {
       const record = pending.get();

@@ -51,8 +51,8 @@ export interface MmsDistributorPorts {
   rotationEnabled?: boolean;
   crypto: Pick<MediaCrypto, 'activeGenerations' | 'mmsOf' | 'newMms' | 'rekey' | 'remember'>;
   /**
-   * Holds the keys for the members' sound and pictures. Missing until this device has entered the
-   * room.
+   * Holds the keys for the members' sound and pictures. Missing until this device begins to enter
+   * the room.
    */
   keyProvider(): Parameters<MediaCrypto['rekey']>[0] | null | undefined;
   direct: { sendRekey(did: Did, rekey: Rekey, signature: Uint8Array): Promise<unknown> };
@@ -72,10 +72,11 @@ export interface MmsDistributorPorts {
 export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
 
 /**
- * Manages the media secret of one group meeting, and the media keys of the people in its room.
+ * Manages the media secret of one group meeting, and the media keys of the people in its room. In
+ * the app, a meeting keeps the secret that its invites contain, so only the last line applies:
  *
- *   host    gathers changes of the members for 3 s, signs a new secret, sends it to the group and
- *           then to each member, and uses it
+ *   host    gathers changes of the members for 3 s, signs a new secret, sends it once to the group
+ *           and to each member outside of the group, and uses it
  *   others  use a newer secret if the host has signed it
  *   all     derive a media key for each person in the room, whether a member or not
  *
@@ -228,7 +229,10 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     return undefined;
   }
 
-  /** Sets the media keys in a room that was just entered. Returns false if there is no secret. */
+  /**
+   * Sets the media keys of everybody in the room. Returns false if there is no secret, or no
+   * `keyProvider` yet.
+   */
   async function reinjectCurrent(): Promise<boolean> {
     if (!ports.keyProvider()) {
       console.log('[mms] 补注入:尚无 KeyProvider(未入 room),跳过');

@@ -8,8 +8,8 @@ export const REKEY_COALESCE_MS = 3000;
 
 export interface RekeyCoalescerOptions {
   /**
-   * Sends new meeting keys once for all members who have joined or left since it last ran. Never
-   * runs twice at the same time.
+   * Sends meeting keys once for all `triggers`: who has joined, left or asked for the keys since it
+   * last ran. Never runs twice at the same time.
    */
   run(triggers: string[]): Promise<void>;
   windowMs?: number;
@@ -58,8 +58,8 @@ export function createRekeyCoalescer({
   }
 
   /**
-   * Sends the meeting's new keys now, without waiting for more people to join or leave. Resolves
-   * when they were sent, and never fails.
+   * Sends the meeting's new keys now, without waiting for more people to join or leave. If keys are
+   * already being sent, only waits for those. Never fails.
    */
   function flush(): Promise<void> {
     if (running || pending.size === 0) return running ?? Promise.resolve();

@@ -23,7 +23,7 @@ const INVITE_RETRY_MS = 200;
 const INVITE_RETRIES = 15;
 
 export interface GroupMeetingSessionPorts {
-  /** The code that has created the runtime also disposes it, not this session. */
+  /** This session never disposes the runtime. The code that uses the session has to. */
   runtime: Pick<MeetingRuntime, 'channel' | 'connectMedia' | 'dispose'>;
   self: DeviceIdentity;
   codec: MeetingEnvelopeCodec;
@@ -36,9 +36,10 @@ export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
  * Sends this device's requests in one group meeting. If an answer gets lost, the server may or may
  * not have carried out the request:
  *
- *   answered → done or refused: another attempt sends a new request
- *   lost     → read a fresh snapshot ─ done: finished
- *                                    └ unclear: send the same request again
+ *   answered        → done or refused: another attempt sends a new request
+ *   `join` lost     → a fresh snapshot tells whether this device has joined; if not, and if it
+ *                     still may, the same request is sent again
+ *   `control` lost  → the next call sends the same request again
  *
  * The server carries out a repeated request only once.
  */

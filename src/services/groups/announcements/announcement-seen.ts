@@ -7,9 +7,9 @@ import type { SecretStore } from '@/services/groups/secret-store';
 
 /**
  * `digest` stands for the announcement's present text, `seenDigest` for the one that the user has
- * read. Both are empty if there is no text. `revision` grows whenever the text changes. Earlier
- * versions of the app stored a number: the version of the group record up to which everything was
- * read, or 0.
+ * read last. Each is empty if there is no such text. `revision` grows whenever the text changes.
+ * Earlier versions of the app stored a number: the version of the group record up to which
+ * everything was read. If nothing is stored, the record is 0.
  */
 type SeenRecord = number | { digest: string; revision: number; seenDigest: string };
 
@@ -22,6 +22,7 @@ interface Mark {
 /**
  * Remembers which announcements were read on this device. Each `key` stands for one group of one
  * identity. An unread announcement has a banner, whose id is made of the revision and the text.
+ * Closing the banner counts as reading.
  */
 export function createAnnouncementSeen(store: SecretStore) {
   const marks = new Map<string, Mark>();
@@ -88,8 +89,8 @@ export function createAnnouncementSeen(store: SecretStore) {
     },
 
     /**
-     * Notes that the user has read the announcement that this banner shows. Returns null if the
-     * banner was replaced or closed meanwhile. Otherwise resolves once the change is stored.
+     * Marks this banner's announcement as read. Returns null if the banner was replaced or closed
+     * meanwhile. Otherwise resolves once the change is stored.
      */
     markSeen(key: string, bannerId: string): Promise<void> | null {
       const mark = marks.get(key);

@@ -44,8 +44,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
   }
 
   /**
-   * Reads the group's announcement from its store. Returns whether the store has answered. Never
-   * fails.
+   * Reads the group's announcement from its store. Returns false if the store doesn't answer or
+   * doesn't know the group. Never fails.
    */
   async function fetchLatest(did: Did, groupId: string, isPrivacy: boolean): Promise<boolean> {
     const group = groupId.slice(0, 8);
@@ -120,7 +120,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
 
     /**
      * Encrypts the announcement again if that is necessary. Call this after the group got a new
-     * key, because members who join from then on can't read an announcement that needs the old one.
+     * key. Members who join from then on don't get the old one, and without it they can only read
+     * the announcement if another member sends them its key.
      */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(
@@ -131,9 +132,9 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       ).catch(logFailure('[announce] 重封失败(下次改公告/换代会自愈):')),
 
     /**
-     * Makes sure that new members can read the announcement. Call this before they get keys,
-     * because another device may have encrypted it in the format of earlier versions, which needs
-     * the old group key.
+     * Fetches the announcement, so that new members can be sent its key. Call this before they get
+     * the group's key. If the announcement has the format of earlier versions, it needs an old
+     * group key, so the owner's device encrypts it again.
      */
     async readyAnnouncement(
       did: Did,

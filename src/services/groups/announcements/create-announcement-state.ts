@@ -69,8 +69,8 @@ export function createAnnouncementState(store: SecretStore) {
       isBound(did) ? seen.bannerIdOf(seenKey(did, groupId)) : null,
 
     /**
-     * Hides the banner with this id, because the user has read its text. The banner of a newer text
-     * stays.
+     * Hides the banner with this id, because the user has read the announcement or closed the
+     * banner. The banner of a newer text stays.
      */
     async markAnnouncementBodySeen(did: Did, groupId: string, bannerId: string): Promise<boolean> {
       const saving = isBound(did) && seen.markSeen(seenKey(did, groupId), bannerId);

@@ -3,7 +3,7 @@ import { serverTimeNow } from '@/core/server-time';
 // A mute forbids somebody to write in a group. It is stored as the server time at which it ends. 0
 // means that there is no mute.
 
-/** Stored as the end of a mute if members may not write in the group for an unlimited time. */
+/** Stored as the end of a mute that lasts for ever. */
 export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31);
 
 /** A mute that lasts longer than this counts as one for ever. */

@@ -19,7 +19,7 @@ interface Groups {
   isLoading: boolean;
   list: readonly MyGroupRef[];
   members: ReadonlyMap<string, Members>;
-  /** Groups whose keys have been requested from other members. */
+  /** Groups that the user can't write to for now, because this device lacks their key. */
   recovering: ReadonlySet<string>;
   dissolved: ReadonlySet<string>;
 }
@@ -171,7 +171,9 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
       change({});
     },
 
-    /** Never fails. Repeats until the database can be read or another identity signs in. */
+    /**
+     * Never fails. Repeats until the database can be read or the identity is no longer signed in.
+     */
     async loadGroupsForDid(did: Did): Promise<void> {
       const load = ++lastLoad;
       groups.set({ ...NONE, owner: did, isLoading: true });

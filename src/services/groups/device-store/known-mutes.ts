@@ -10,9 +10,9 @@ import { isPermanent } from './group-mute-rules';
 // muted member has sent anyway can be recognised.
 
 /**
- * A message counts as sent during a mute only if it is at least this much later than the beginning
- * of the mute. Its sender's clock may be ahead, and messages from before the mute must not be
- * hidden.
+ * A message counts as sent during a mute only if it was sent at least this long after this device
+ * learned of the mute. Its sender's clock may be ahead, and messages from before the mute must not
+ * be hidden.
  */
 const MARGIN_MS = 10_000;
 /**

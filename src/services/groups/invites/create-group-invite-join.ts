@@ -60,7 +60,10 @@ interface InvitedGroup {
   inviteVer?: number;
 }
 
-/** Whether the group still accepts an invite of this version. */
+/**
+ * Whether the group exists and hasn't replaced this version of its invite, which may have expired
+ * all the same.
+ */
 export const isOpenTo = <Group extends InvitedGroup>(
   group: Group | null,
   ver: number,
@@ -153,7 +156,10 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     prepareGroupInviteCard: (invitation: GroupInvitation, cardId: MessageRowId) =>
       prepareGroupInvite(invitation, { cardId }),
 
-    /** Whether the invite can't be used any more. Fails if the group can't be looked up. */
+    /**
+     * Whether the group is gone or has replaced the invite. Doesn't check whether the invite has
+     * expired. Fails if the group can't be looked up.
+     */
     async isInviteCardInvalid(invitation: GroupInvitation): Promise<boolean> {
       if (!invitation.link) return !isOpenTo(await ports.getGroup(invitation.gid), invitation.ver);
       const invite = linkOf(invitation);

@@ -33,7 +33,10 @@ export interface LoadedGroupInvite {
   isInvalid: boolean;
   /** When the invite expires, 0 for never. Missing if that is unknown. */
   expiry?: number;
-  /** Empty if the group has no invite, or if the owner's phone can't find out when it expires. */
+  /**
+   * Empty if the group has no invite, or if the owner's phone has lost a private group's link and
+   * can't sign the same one again.
+   */
   link: string;
 }
 

@@ -41,8 +41,8 @@ export async function existingInviteConversationWith(
   if (!did || did !== before.did) throw new CodedError('ERR_SESSION_CHANGED');
   const isMember = await isMemberForInviteCard(invitation, did, ports);
   if (ports.authSnapshot().gen !== before.gen) throw new CodedError('ERR_SESSION_CHANGED');
-  // If a member's device lacks the group, joining was interrupted. The result is then undefined, so
-  // that the user joins again.
+  // A member's device may lack the group, for example if joining was interrupted. The result is
+  // then undefined, so that the user joins again.
   if (!isMember || !ports.getMyGroup(gid)) return undefined;
   return (
     ports.conversationIdForGroup(gid) ??

@@ -128,7 +128,10 @@ export function createGroupKeyring(store: SecretStore) {
       return selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ?? null;
     },
 
-    /** The newest key, which new messages are encrypted with. */
+    /**
+     * This device's newest key. Encrypt messages with `sealingGroupKey` instead, because a removed
+     * member may still have this one.
+     */
     async currentGroupKey(
       did: Did,
       groupId: string,

@@ -42,10 +42,7 @@ interface Plan {
 }
 
 interface ServingPorts {
-  /**
-   * The identity that was asked for group keys. Null or undefined if another one has signed in
-   * meanwhile.
-   */
+  /** The identity that gives the keys. Null or undefined if another one has signed in meanwhile. */
   selfDid(): Did | null | undefined;
   heldKeys(groupId: string): Promise<EpochKey[]>;
   putKeys(groupId: string, keys: readonly EpochKey[]): Promise<unknown>;
@@ -100,8 +97,8 @@ export function planServe(request: Request): Plan {
 }
 
 /**
- * Sends a member the group keys that they have asked for. Never fails, because a member who gets no
- * key asks again.
+ * Sends a member the group keys that they may have, also if they haven't asked. Never fails: if the
+ * keys can't be sent, that is logged, and `sent` is 0.
  */
 export async function serveGroupKey(
   ports: ServingPorts,

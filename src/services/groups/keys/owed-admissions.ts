@@ -16,8 +16,8 @@ async function read(key: string): Promise<DidHex[]> {
 }
 
 /**
- * Notes that new members still need their keys. Call this before the store admits them, so that an
- * interruption can't lose the note. Never fails.
+ * Notes that members still need the group's newest key. For new members, call this before the store
+ * admits them, so that an interruption can't lose the note. Never fails.
  */
 export const noteOwedAdmissions = (
   did: Did,

@@ -54,8 +54,9 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
   (await currentGroupKey(did, groupId))?.keyEpoch ?? 0;
 
 /**
- * Makes the store begin new epochs until one is newer than all keys of this device. A dishonest
- * store may have named a much higher epoch before, and members would go on using that epoch's key.
+ * Makes the store begin new epochs until one is newer than all keys of this device. One of these
+ * may have a much higher epoch, which a dishonest store once named, and members always use the key
+ * with the highest epoch.
  */
 export async function beginOwedEpoch(
   did: Did,

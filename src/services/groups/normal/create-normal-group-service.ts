@@ -169,8 +169,8 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
 
     /**
      * Changes the group's name, picture or announcement, or whether the owner has to accept new
-     * members. What `patch` doesn't contain stays as it is. This device shows the change after the
-     * next refresh.
+     * members. What `patch` doesn't contain stays as it is. The caller has to show the change on
+     * this device.
      */
     updateGroupMeta: (groupId: string, patch: GroupMetaPatch): Promise<void> =>
       changes(groupId, async () => {

@@ -37,17 +37,17 @@ export type OpenedGroupMessage =
   | { status: 'held'; keyEpoch: number };
 
 /**
- * Encrypts messages with the newest key. A message that arrives names its key, which may have to be
- * derived:
+ * Encrypts messages with the newest key. A message that arrives must be signed correctly. It names
+ * its key, which may have to be derived:
  *
  *     this device has the key ...................... decrypt the message
- *     otherwise, if the signature is right,
- *       members have only joined since an older key,
- *       and the key derived from it fits ........... decrypt it, and keep all keys on the way
+ *     members have only joined since an older key,
+ *       and the key derived from that one fits ..... decrypt it, and keep all keys on the way
  *     otherwise .................................... "held", until a member sends the key
  *
  * A removed member can derive all keys that follow from their last one. So no key after a removal
- * may be derived, and the member list has to be fetched first.
+ * may be derived: the list of members must show that somebody joined in each epoch since the older
+ * key.
  */
 export function createGroupMessageSealing() {
   const rosterReads = new Map<string, number>();

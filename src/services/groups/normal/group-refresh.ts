@@ -53,7 +53,7 @@ type Roster = readonly GroupMembership[];
  *
  *     left or removed ..... the group leaves the list; messages and keys stay, as the store may lie
  *     dissolved ........... the same, and the conversation says that the group was dissolved
- *     unknown ............. everything stays
+ *     unknown ............. the group stays in the list
  *     member .............. members, name, picture, mutes and announcement are updated
  *
  * If the group changed on this device during the request, the answer is ignored as outdated.

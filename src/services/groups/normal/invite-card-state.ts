@@ -149,8 +149,8 @@ export function createInviteCardState({ kvGet, kvSet, now = serverTimeNow }: Inv
     hasAppliedToGroup,
 
     /**
-     * Applies to join a group. Does nothing while an earlier application waits for the owner's
-     * answer.
+     * Applies to join a group. Does nothing while an earlier application is unanswered and too new
+     * to be repeated.
      */
     submitInviteApplication: (
       did: Did,

@@ -35,9 +35,9 @@ export interface NormalGroupInvitesPorts {
   inviteState: {
     setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
     /**
-     * Forgets a pending application to join if `check` finds that the owner has answered it.
-     * `check` then returns a function, which is called once more right before the application is
-     * removed, and can still prevent that by returning false.
+     * Removes the user's pending application to join if `check` finds that they are a member now.
+     * The function that `check` returns is called right before the removal, and prevents it by
+     * returning false.
      */
     settlePendingInviteApplication(
       did: Did,
@@ -62,8 +62,8 @@ export function createNormalGroupInvites({
   }
 
   /**
-   * Creates version `ver` of the group's invite, which never expires. Invites of older versions
-   * stop working.
+   * Creates version `ver` of the group's invite. It doesn't expire unless the owner sets a time
+   * later. Invites of older versions stop working.
    */
   async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
     await putInviteToken(groupId, ver, 0, owner);
@@ -155,8 +155,8 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // Users who joined without an application saw at once that they are members, so they get no
-        // notice.
+        // If the user has become a member in another way, the chat gets another line about that, so
+        // no notice is shown.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // The user only learns that they were accepted once the group's key is here, because the
         // group can't be used without it. When the key arrives, `key-ingest` calls this function

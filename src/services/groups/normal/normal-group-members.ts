@@ -82,9 +82,9 @@ export function createNormalGroupMembers({
         }
       }
       if (added.length === 0) return { added, announcement: null };
-      // Sending several new members their keys takes a while. Until then, the key for the owner's
-      // messages is derived from the list of members. So the list is fetched again: with the old
-      // one, the new members couldn't read these messages.
+      // Sending several new members their keys takes a while. To write something meanwhile that all
+      // of them can read, this device has to derive the newest key itself. For that it needs the
+      // new list of members, which shows who has joined.
       if (added.length > 1) {
         await listMembers(groupId).catch(logFailure('[group] 成员名单读取失败:'));
       }

@@ -4,8 +4,9 @@ import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// This file stores the system messages that an owner still has to send to a group, because the app
-// was closed, the device was offline or the group's key was missing.
+// This file stores the system messages that an owner's device still has to send to a group.
+// Otherwise they would get lost if the app is closed, the device is offline or the group's key is
+// missing.
 
 export interface OwedLine {
   text: string;

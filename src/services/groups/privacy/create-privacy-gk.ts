@@ -61,7 +61,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
 
     /**
      * Stores the identity's keys for a private group on this device. A failure is only logged,
-     * because the identity's store has an encrypted copy.
+     * because the identity's store gets an encrypted copy, too.
      */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {

@@ -65,14 +65,16 @@ interface MetaPatch {
 type Entered = { groupId: string; convId: string };
 
 /**
- * All operations on groups whose members don't know each other. An identity has separate keys in
- * each such group, and nothing that leaves the device connects them to its DID:
+ * All operations on groups whose members don't know each other:
  *
  *     create ... make keys, create the group, encrypt a copy for own devices, add the conversation
  *     join ..... the same, with a link that the owner has signed; members then send the group key
  *     leave .... ask the store, tell the own devices, forget the group
  *
- * The keys are stored before the first request, so that an interrupted step can be repeated.
+ * An identity has separate keys in each such group, so that neither the members nor the group's
+ * store learn its DID. The identity's own store does know its groups, because it keeps the list of
+ * them for the identity's devices. This device stores the keys before it creates or joins the
+ * group, so that an interrupted step can be repeated.
  */
 export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
@@ -205,8 +207,8 @@ export function createPrivacyGroupService(ports: PrivacyGroupServicePorts) {
     },
 
     /**
-     * Changes the group's name, picture or texts, which only the owner can do. Fields that the
-     * patch doesn't have stay as they are.
+     * Changes the group's name, picture or announcement, which only the owner can do. Fields that
+     * the patch doesn't have stay as they are.
      */
     async updatePrivacyGroupMeta(did: Did, groupId: string, patch: MetaPatch): Promise<void> {
       const owner = await getGk(did, groupId);

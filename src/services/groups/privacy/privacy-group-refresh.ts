@@ -44,9 +44,9 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
   return {
     /**
-     * Updates the group from its store. If the group was dissolved, it is removed from the user's
-     * groups and the result is true. Its keys stay, since the store could be wrong. The
-     * announcement is only updated if `did`, the user's own DID, is given.
+     * Updates the group from its store. Returns true if the group was dissolved and is now removed
+     * from the user's groups. Its keys stay, since the store could be wrong. The announcement is
+     * only updated if `did`, the user's own DID, is given.
      */
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;
@@ -76,7 +76,7 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
 
 /**
  * Whether the user was still a member when the group was dissolved. If not, the chat says that they
- * were removed. Undefined if this device can't tell.
+ * were removed. Undefined if this device can't read the user's keys for the group.
  */
 export async function wasPrivacyMemberAtDissolution(
   role: GroupRole,

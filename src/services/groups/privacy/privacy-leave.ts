@@ -8,7 +8,8 @@ import type { PrivacyLeaveNotice } from '@/services/groups/requests/group-types'
 //   "kelbo.private-group-left.v1/" + group id + "/" + admission id, in lower-case hex
 //
 // The admission id names one membership, because the user may have joined the group again. For a
-// normal group it consists of zeros, because the store knows who is a member.
+// normal group it consists of zeros: there the other devices ask the store whether the user is
+// still a member.
 const FORM = /^kelbo\.private-group-left\.v1\/([0-9a-f]{32})\/([0-9a-f]{64})$/;
 const LENGTH = 125;
 
@@ -27,8 +28,8 @@ export function encodePrivacyLeave(groupId: string, admissionId: string): Uint8A
 }
 
 /**
- * Reads the notice that somebody has left a group. `signPub` in the result is the id of the
- * membership that has ended. Null if the bytes are something else.
+ * Reads another own device's notice that the identity has left a group. `signPub` in the result is
+ * the id of the membership that has ended. Null if the bytes are something else.
  */
 export function decodePrivacyLeave(bytes: Uint8Array): PrivacyLeaveNotice | null {
   if (bytes.length !== LENGTH) return null;

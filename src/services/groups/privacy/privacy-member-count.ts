@@ -18,8 +18,8 @@ interface PrivacyRosterPorts {
 }
 
 /**
- * The number of members of each private group. This device has no member list, so the store is
- * asked. The last number is stored, and shown after a start until the store has answered.
+ * The number of members of each private group. This device doesn't store their member lists, so the
+ * store is asked. The last number is stored, and shown after a start until the store has answered.
  */
 export function createPrivacyRoster(ports: PrivacyRosterPorts) {
   const { getPrivacyRoster, getGk, noteRefusal, kvGet, kvSet } = ports;

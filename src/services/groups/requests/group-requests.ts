@@ -202,8 +202,8 @@ export async function rekeyGroup(groupId: string, keyEpoch: number): Promise<{ n
 }
 
 /**
- * Forbids a member to write in the group until the given time. If `member` is null, this applies to
- * all members. An `until` of 0 allows it again.
+ * Forbids a member to write in the group until the given time, or everybody but the owner if
+ * `member` is null. An `until` of 0 allows it again.
  */
 export async function setGroupMute(
   groupId: string,

@@ -15,7 +15,7 @@ const member = (digits: string, more = {}) => ({
   ...{ status: 'MEMBER_STATUS_ACTIVE', muteUntil: '0', ...more },
 });
 
-/** Each call of `listMembers` gets the next of these pages. */
+/** The store answers each request with the next of these pages. */
 function setUp(...pages: object[]) {
   const { session } = playStores(() => pages.shift() ?? {});
   const groupId = newGroupId();

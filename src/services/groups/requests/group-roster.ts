@@ -20,12 +20,14 @@ interface Roster {
   members: readonly GroupMembership[];
   revision: string | undefined;
   /**
-   * This device's signing key when it fetched the members. If the key has changed since, the next
-   * list is accepted even if its revision is older.
+   * This device's signing key when it fetched the members. If the identity was removed from this
+   * device and added again since, the key is another one. The next list is then accepted even if
+   * its revision is older.
    */
   signerPub: string;
   /**
-   * When the first of the muted members may write again. After that the list has to be read again.
+   * When the first of the muted members may write again. From then on, `listMembers` returns a new
+   * array even if the store's list is unchanged.
    */
   reuseUntil: number;
 }

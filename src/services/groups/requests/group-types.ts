@@ -80,11 +80,11 @@ export interface PrivacyGroupMember {
 /** The answer to the question whether the identity still belongs to a group. */
 export interface MembershipVerdict {
   /**
-   * "unknown": the server couldn't be asked, or its answer doesn't show whether the identity is
-   * still a member.
+   * "unknown": the server couldn't be asked, its answer doesn't show whether the identity is still
+   * a member, or the group has changed on this device meanwhile.
    */
   verdict: 'member' | 'gone' | 'unknown';
-  /** The group's name, which the store tells only to members. */
+  /** The group's name. Only for members of normal groups. */
   name?: string;
 }
 
@@ -190,10 +190,7 @@ export interface AnnouncementState {
   /** Whether the group has an announcement, even if this device can't read it. */
   hasEnc: boolean;
   plain: { text: string; by: string; at: number } | null;
-  /**
-   * The version of the group's record from which the announcement's text was last read. 0 if
-   * unknown.
-   */
+  /** The version of the group's record that this state was read from. 0 if unknown. */
   metaVersion: number;
   /** The announcement as the store has it, encrypted. */
   envelope?: Uint8Array | undefined;
@@ -231,7 +228,7 @@ export interface KeyDistFrame {
   key: Uint8Array;
   /**
    * The key of the group's announcement, because the group key in this message may not decrypt it.
-   * Missing if the sender can't read the announcement either.
+   * Missing if the sender doesn't have it, and in messages that give all members a new key.
    */
   announcement?: { epoch: number; key: Uint8Array };
 }

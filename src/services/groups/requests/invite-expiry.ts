@@ -6,9 +6,10 @@ import { groupInviteError } from '@/services/groups/invites/invite-errors';
 import type { InviteExpiryState } from './group-types';
 import { signedForm } from './signed-form';
 
-// This module reads and changes when a group's invite expires. Each change gives the expiry a new
-// revision, while the invite keeps its version. A request for a change names the last known
-// revision, so that it can't overwrite a change by another device.
+// This module helps to read and change when a group's invite expires: it builds the bytes to sign
+// and checks the stores' answers. Each change gives the expiry a new revision, while the invite
+// keeps its version. A request for a change names the last known revision, so that it can't
+// overwrite a change by another device.
 
 export const MAX_INVITE_VERSION = 2 ** 32 - 1;
 const MAX_REVISION = 2n ** 64n - 1n;

@@ -8,7 +8,7 @@ const highestEpochs = new Map<string, number>();
 /** The newest epoch in messages that the group's owner has signed. */
 const ownersEpochs = new Map<string, number>();
 
-/** Notes a group's epoch. To be called with each answer of a store that contains one. */
+/** Notes the group's present epoch, as its store has named it when asked about the group. */
 export function noteStoreEpoch(groupId: string, epoch: number): void {
   storeEpochs.set(groupId, epoch);
   highestEpochs.set(groupId, Math.max(epoch, highestEpochs.get(groupId) ?? 0));

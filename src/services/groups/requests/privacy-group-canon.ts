@@ -3,8 +3,8 @@ import { primitives } from '@/platform/primitives';
 import { groupForm, timedForm } from './signed-form';
 
 /**
- * The bytes that are signed with the keys of a private group. Stores and other members build the
- * same bytes to check the signature, so none of them may ever change.
+ * The bytes that members of a private group sign with their keys for it. Stores and other members
+ * build the same bytes to check the signature, so none of them may ever change.
  */
 export const privacyCanon = {
   create: (gid: string, owner: Uint8Array, inviteVer: number, expiry: number, time: number) =>

@@ -144,8 +144,8 @@ export async function dissolvePrivacyGroup(groupId: string, owner: GroupIdentity
 }
 
 /**
- * Asks the store whether `signPub` is the signing key of a member. `keyEpoch` in the answer is the
- * group's present epoch. If `exists` is false, `status` means nothing.
+ * Asks the store whether `signPub` is the signing key of a present or former member. `keyEpoch` in
+ * the answer is the group's present epoch. If `exists` is false, `status` means nothing.
  */
 export async function checkPrivacyMember(
   groupId: string,

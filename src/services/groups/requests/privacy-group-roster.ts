@@ -39,8 +39,8 @@ export const cachedPrivacyRoster = (
 ): readonly PrivacyGroupMember[] => rosters.get(keyOf(groupId, identity))?.members ?? [];
 
 /**
- * Returns the group's members. While nothing has changed, the result has the same array object, so
- * that callers can skip their work.
+ * Returns the group's members, including former ones, whom `count` leaves out. While nothing has
+ * changed, the result has the same array object.
  */
 export async function getPrivacyRoster(
   groupId: string,

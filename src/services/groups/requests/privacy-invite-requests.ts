@@ -14,7 +14,10 @@ import {
 import { privacyCanon } from './privacy-group-canon';
 import { ownerProof, signB64 } from './privacy-group-proof';
 
-/** A signed permission to join. Anybody who has it can join until the invite gets a new version. */
+/**
+ * A signed permission to join. Anybody who has it can join until the invite expires or gets a new
+ * version.
+ */
 export const makeInviteToken = (
   owner: GroupIdentity,
   groupId: string,

@@ -23,7 +23,7 @@ beforeEach(() => {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-/** The ids begin with what the store says about the group: "current", "gone" or "lost". */
+/** The ids begin with the store's answer about the membership. "lost" means that it gave none. */
 function setUp(...ids: string[]) {
   vi.mocked(listMyGroups).mockResolvedValue(ids.map(entry));
   const held = new Set<string>();

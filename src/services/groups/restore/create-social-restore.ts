@@ -205,8 +205,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       const privacyGroups = await restorePrivacyGroups(task);
 
       if (!(await isCurrent())) return;
-      // Removes empty conversations whose group no longer exists. Without the list of the user's
-      // normal groups, nothing tells which these are.
+      // Removes empty conversations of groups to which the user no longer belongs. Without the list
+      // of the user's normal groups, nothing tells which these are.
       if (normal) {
         const known = new Set([...normal, ...(privacyGroups ?? [])]);
         await sweepGhosts(task, { known, privacy: privacyGroups }).catch(

@@ -24,8 +24,8 @@ interface GhostSweepPorts extends Pick<GroupIndexPorts, 'refreshGroupState'> {
 }
 
 /**
- * Removes empty conversations of groups that are neither on this device nor in the identity's list
- * of groups.
+ * Removes an empty conversation if its group is neither on this device nor in the identity's list
+ * of groups, and the identity isn't a member any more.
  */
 export function createGhostSweep(ports: GhostSweepPorts) {
   const { groups, chats, privacy, refreshGroupState, removeEmptyConversation } = ports;
@@ -69,8 +69,8 @@ const candidatesFrom = ({ kind, groupId, messages, hasMore }: Conversation): Gho
 
 /**
  * Returns null if this device has the identity's keys in the private group, because then the
- * group's store can be asked. Otherwise the identity counts as gone if the group is missing in the
- * list of groups that it keeps on a server.
+ * group's store can be asked. Without keys, the identity counts as gone if the group is missing in
+ * its list of groups. If the keys or the list can't be read, the answer is "unknown".
  */
 async function verdictWithoutStore(
   did: Did,

@@ -19,7 +19,7 @@ import { type GroupHead, groupNonceOf } from './group-head';
 //    16 bytes  sender
 //    16 bytes  sending device
 //     8 bytes  the device's number of the message
-//    24 bytes  nonce, which contains a digest of the message's other unencrypted fields
+//    24 bytes  nonce, which contains a digest of the fields in `GroupHead`
 //    32 bytes  SHA-256 of the ciphertext
 const TAG = utf8ToBytes('quenda:group-msg:v1');
 const GROUP_ID_LENGTH = 16;

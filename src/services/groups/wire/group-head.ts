@@ -3,15 +3,18 @@ import { equals } from 'uint8arrays/equals';
 import { primitives } from '@/platform/primitives';
 import type { Message } from '@/services/wire/relay-codec';
 
-/** The fields of a group message, besides its content, that stores keep too. */
+/**
+ * The unencrypted fields of a group message that its nonce protects. `timestamp` and the references
+ * to other messages aren't protected.
+ */
 export type GroupHead = Pick<Message, 'messageId' | 'hlc' | 'messageType' | 'ackMarks'>;
 
 /**
- * Protects a group message's head, its unencrypted fields. Anybody can publish to a group's topic,
- * and the signature covers the nonce but not the head. So the nonce contains a digest of the head:
+ * Protects the fields in `GroupHead`. Anybody can publish to a group's topic, and the signature
+ * covers the nonce but not these fields. So the nonce contains a digest of them:
  *
  *     4 bytes  "gh:1"
- *     8 bytes  digest of the head
+ *     8 bytes  digest of the fields
  *    12 bytes  random, because no nonce may be used twice with the group's key
  */
 const MARK = utf8ToBytes('gh:1');
@@ -22,8 +25,8 @@ export const groupNonceOf = (head: GroupHead): Uint8Array =>
   concatBytes(MARK, digestOf(head), primitives.randomBytes(RANDOM_LENGTH));
 
 /**
- * Whether a message's head, its unencrypted fields, was changed after the encryption. Always false
- * for messages from earlier versions of the app, whose nonces contain no digest.
+ * Whether a field in `GroupHead` was changed after the encryption. Always false for messages from
+ * earlier versions of the app, whose nonces contain no digest.
  */
 export const isGroupHeadAltered = (head: GroupHead, nonce: Uint8Array): boolean =>
   equals(nonce.subarray(0, MARK.length), MARK) &&

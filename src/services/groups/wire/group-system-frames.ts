@@ -7,7 +7,7 @@ import { decodeEpochKey, type EpochKey, encodeEpochKey } from '@/services/groups
 // System messages of a group are sent as the text of an ordinary message, with a prefix:
 //
 //   0 0 "gsys:"   the line that people see
-//   0 0 "gannk:"  {"e": epoch, "k": key}, the key of the group's announcement
+//   0 0 "gannk:"  {"e": epoch, "k": key}, the key that encrypts the group's announcement
 //   0 0 "gmeet:"  {"k": "started" or "ended", "h": host, "d": seconds, "p": people, "m": media type}
 const SYSTEM = '\0\0gsys:';
 const ANNOUNCEMENT_KEY = '\0\0gannk:';

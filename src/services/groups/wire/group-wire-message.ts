@@ -70,8 +70,8 @@ export function publishToGroup(
 }
 
 /**
- * The fields that all received group messages share. `dev` identifies the sender's device when
- * messages are sorted.
+ * The fields that all received group messages share. `dev` stands for the sender when messages are
+ * sorted: it is their device, or in a private group the start of their signing key.
  */
 export function itemOf(
   message: Message,
@@ -92,8 +92,8 @@ export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).handler === 'receipts';
 
 /**
- * Reads a message from a store. Stores don't keep the references to other messages, nor the mention
- * of all members. Fails if the message is damaged.
+ * Reads a message from a store. Stores return neither the references to other messages nor the
+ * mention of all members. Fails if the message is damaged.
  */
 export function wireToGroupMessage(stored: StoredMessage): Message {
   const { messageId, hlc, ackMarks } = stored;

@@ -126,8 +126,8 @@ export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
     },
 
     /**
-     * Reads a message that came from the relay. Fails if the sender's key can't be fetched, and the
-     * message then has to be delivered again.
+     * Reads a message from a relay or a store. Fails if the sender's key can't be fetched, and the
+     * message then has to be read again.
      */
     async parseGroupMessage(
       message: Message,

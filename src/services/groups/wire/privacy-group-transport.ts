@@ -272,7 +272,7 @@ function decodeContent({ messageContent }: Message): PrivacyGroupMessage | null 
   return content?.groupId.length && content.signPub.length ? content : null;
 }
 
-/** Whether the sender has signed the message, and nobody has changed its readable fields since. */
+/** Whether the sender has signed the message, and nobody has changed its `GroupHead` since. */
 function isGenuine(message: Message, content: PrivacyGroupMessage): boolean {
   const { keyEpoch, signPub, nonce, ciphertext, anonSig } = content;
   const signed = privacyCanon.msg(

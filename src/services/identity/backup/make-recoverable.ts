@@ -41,8 +41,8 @@ interface NewIdentity {
 /**
  * Stores the account key on the servers, so that the user can restore it with the same sign-in or
  * wallet. The key is encrypted, and the encryption key is split into shares. Returns a check to run
- * after the identity is registered: it throws if another phone has registered one with the same
- * sign-in or wallet.
+ * after the identity is registered: it throws if another phone has replaced the backup with its
+ * own.
  */
 export async function makeRecoverable(
   ports: BackupPorts,

@@ -87,7 +87,7 @@ export interface OidcGateInput {
   iss: string;
   eph: KeyPair;
   maxEpoch: number;
-  /** The random part of the nonce in `idToken`, in 16 bytes. */
+  /** The random number from which the nonce in `idToken` was made, in 16 bytes. */
   randomness: Uint8Array;
 }
 

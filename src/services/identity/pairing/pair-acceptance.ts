@@ -49,9 +49,7 @@ export function createPairAcceptance(ports: AcceptancePorts) {
       { pairEph, dev, signerKey }: PendingPair,
       checkCurrent: () => void = () => {},
     ): Promise<{ did: Did; session: DeviceSession; identity: PairIdentity | null }> {
-      /**
-       * Waits for `work`, and fails if the pairing code on the screen was replaced in the meantime.
-       */
+      /** Waits for `work`, then throws if the pairing code is no longer valid. */
       const whileShown = async <T>(work: Promise<T>): Promise<T> => {
         const result = await work;
         checkCurrent();

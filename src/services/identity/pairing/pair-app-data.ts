@@ -25,10 +25,7 @@ export interface PairRecoveryKey {
   signature: string;
 }
 
-/**
- * What the old device tells the new one about the identity. It is sent as JSON, with the fields
- * always in this order.
- */
+/** What the old device tells the new one about the identity. It is sent as JSON. */
 export interface PairAppData extends PairIdentity {
   v: typeof VERSION;
   did: Did;

@@ -82,8 +82,8 @@ export function createPairSessionManager(deviceLabel: () => string) {
     },
 
     /**
-     * Returns null if the code isn't an offer, has expired, or claims to be valid for longer than
-     * any real offer.
+     * Returns null if the code isn't an offer with a valid signature, has expired, or claims to be
+     * valid for longer than any real offer.
      */
     parseAndVerifyOffer(qr: string, now: number): PairQrOffer | null {
       const offer = parse(qr);

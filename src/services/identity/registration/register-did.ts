@@ -7,8 +7,8 @@ import type { RegisterBody } from './register-body';
 import { type PaymentFlow, traceOf } from './registration-trace';
 
 /**
- * The wallet reports a payment as confirmed before the store can see it. The store is asked again
- * for this long.
+ * The payment server finds a payment before the store accepts it as confirmed. Until then, the
+ * registration is repeated, for this long at most.
  */
 const CONFIRMED_WITHIN_MS = 180_000;
 const ASK_AGAIN_MS = 10_000;

@@ -163,8 +163,8 @@ export function createRegistration(ports: RegistrationPorts) {
     },
 
     /**
-     * Creates an identity for a wallet. The user has to sign twice: to log in, and to store the
-     * backup.
+     * Creates an identity for a wallet. The user has to sign twice: to create the identity, and to
+     * store its backup.
      */
     async registerWalletWithProof(
       registration: WalletRegistration,

@@ -16,8 +16,7 @@ import { b64ToBytes } from '@/services/store/bytes';
 import { downloadImageCiphertext, imageCancelled } from './image-download';
 
 /**
- * The highest progress while a picture is loading. It only becomes 1 when the picture itself can be
- * shown.
+ * The highest progress that is reported, because a downloaded picture still has to be decrypted.
  */
 const MOST_PROGRESS = 0.99;
 

@@ -10,7 +10,7 @@ export const mediaKey = (sha256: string): string => `media/${sha256}`;
 
 /**
  * Asks the name server, which also manages pictures and files, for a temporary address under which
- * one encrypted file can be stored or fetched.
+ * one file can be stored or fetched.
  */
 export async function presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
   const session = await chatDeviceSession().loadDeviceSession();

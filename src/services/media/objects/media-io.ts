@@ -22,7 +22,7 @@ export interface UploadOptions {
   /** Called with a number from 0 to 1. */
   onProgress?: ((done: number) => void) | undefined;
   signal?: AbortSignal | undefined;
-  /** The id under which the progress is logged. Without it, nothing is logged. */
+  /** The id under which the progress is logged. Without it, only failures are logged. */
   id?: string | undefined;
 }
 
@@ -68,8 +68,8 @@ export async function uploadCiphertext(
 }
 
 /**
- * Downloads an encrypted object. Stops if it is larger than the sender stated, or if the server
- * stops sending.
+ * Downloads an encrypted object. Fails if it doesn't have exactly the expected size, or if the
+ * server stops sending.
  */
 export async function downloadCiphertext(url: string, expectedBytes: number): Promise<Uint8Array> {
   const file = newFile('mdl');

@@ -39,8 +39,9 @@ export const prepareAlbum =
     }
 
     const picks = items.map(({ uri }) => uri);
-    // Videos are copied first, so that they can be sent again after a restart. Pictures are small
-    // and are uploaded at once.
+    // With a video, all items are copied before the message appears, so that the chat can play the
+    // copy. Pictures alone appear at once, and `keepSources` copies them afterwards if they may
+    // vanish.
     const copies = items.some(isVideo)
       ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
       : undefined;
@@ -115,7 +116,7 @@ function uploadAll(
 
 const isVideo = ({ durationMs }: AlbumItem): boolean => durationMs !== undefined;
 
-/** Adds a missing duration to videos, because receivers recognise an album's videos by it. */
+/** Gives videos without a duration one of 0, because `isVideo` recognises videos by it. */
 const withDuration = ({ durationMs, ...item }: AlbumItem): AlbumItem =>
   item.mime.startsWith('video/') || durationMs !== undefined
     ? { ...item, durationMs: durationMs ?? 0 }

@@ -65,7 +65,7 @@ export interface MediaOutgoingPorts {
   persistDelMsg(conversationId: string, id: MessageRowId, setAside?: ChatMessage): void;
   /**
    * Remembers deleted group messages, so that they don't reappear when the relay or the store
-   * returns them to their sender.
+   * delivers them again.
    */
   noteDeleted(messages: readonly ChatMessage[]): void;
   /** Deletes the files that deleted messages have left on this device. */

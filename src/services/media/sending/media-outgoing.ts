@@ -26,9 +26,9 @@ type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 
 /**
  * Sends pictures, videos, voice notes and files:
  *
- *   small enough? ──> copied if it must survive a restart ──> on screen ──> uploaded
- *     └─ no: the caller is told                                              │
- *                                    confirmed <── relay <── the message contains the addresses
+ *   small enough? ──> copied (pictures later) ──> on screen ──> uploaded
+ *     └─ no: the caller is told                                     │
+ *                         confirmed <── relay <── the message contains the addresses
  *
  * If anything fails after the message is on screen, it is marked as failed, and `resend` continues
  * where the attempt stopped.

@@ -52,8 +52,8 @@ export async function keepSources(send: MediaSend): Promise<void> {
 const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 
 /**
- * Copies the files to send, and deletes the copies again if the user has deleted the message or
- * signed out in the meantime.
+ * Copies the files to send. Deletes the copies again if the user has deleted the message, switched
+ * the identity or signed out in the meantime.
  */
 export async function copyWhileCurrent(
   send: MediaSend,
@@ -66,7 +66,7 @@ export async function copyWhileCurrent(
     return copies;
   } catch (error) {
     // Deletes only the new copies. If the message is being sent again, `copies` also has files from
-    // the earlier attempt, which are still needed.
+    // the earlier attempt. The message still needs them when the user returns to the identity.
     const made = copies.filter(
       (uri, index) => resolveLocalVideo(uri) !== resolveLocalVideo(sources[index] ?? ''),
     );

@@ -63,8 +63,8 @@ export function createTransferChunks(io: typeof transferIo) {
   };
 
   /**
-   * Adds decrypted bytes to the end of the file. Checks the file first, because it may have been
-   * shortened or deleted since the last chunk.
+   * Adds decrypted bytes to the end of the file. Checks first that the file still exists, because
+   * phones report no error when the app writes to a deleted one.
    */
   async function append(
     { file, handle }: { file: string; handle: FileHandle },

@@ -141,7 +141,10 @@ export function createTransferDownload(ports: DownloadPorts) {
       return place;
     }
 
-    /** Adds to the error whether the disk was full. */
+    /**
+     * If the disk was full or a temporary file is missing, returns an error that says so. Returns
+     * any other error unchanged.
+     */
     function explain(error: unknown): unknown {
       try {
         const storage = {

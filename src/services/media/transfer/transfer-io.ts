@@ -64,10 +64,7 @@ export function createTransferIo(files: typeof fileSystem) {
       if (info.size !== expectedBytes) throw new ServiceError('ERR_VIDEO_SIZE', message);
     },
 
-    /**
-     * Opens the source of an upload. A file that can't be read in place, such as a picture in the
-     * phone's library, is copied first.
-     */
+    /** Opens the source of an upload. If that fails, a temporary copy is opened instead. */
     async openTransferInput(uri: string) {
       try {
         const handle = files.open(uri, 'read');

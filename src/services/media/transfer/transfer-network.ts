@@ -9,8 +9,8 @@ import { isRetryableTransferNetworkError } from './transfer-storage';
 const MOST_ATTEMPTS = 3;
 const RETRY_MS = 500;
 /**
- * How long a phone may be offline before a request fails. Leaving a WiFi or an elevator interrupts
- * its connection for some seconds.
+ * The longest time that a failed request waits for a connection before it is repeated. A phone that
+ * leaves a WiFi or an elevator is offline for some seconds.
  */
 const MOST_OFFLINE_MS = 15_000;
 

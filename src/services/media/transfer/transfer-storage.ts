@@ -4,7 +4,7 @@ import { ServiceError } from '@/services/http/service-error';
 // This module finds the cause of a failed transfer: a full disk, a missing file, or a network error
 // that may pass.
 
-/** The space that must stay free after a transfer. */
+/** The space that must stay free during a transfer. */
 export const TRANSFER_STORAGE_RESERVE_BYTES = 8 * 1024 * 1024;
 
 /** The bytes that encryption adds to each chunk. */

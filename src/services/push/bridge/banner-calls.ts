@@ -12,7 +12,7 @@ export function createBannerCalls({
 }: Pick<typeof IncomingCaller, 'incomingCallerIdentity'>) {
   /**
    * Whether a push's notification may belong to this call. Until the push's invite has arrived,
-   * only the callers are compared, so that the notification never answers another person's call.
+   * only the callers are compared. If one of them isn't known, the answer is yes.
    */
   function mayBelongToCall(ref: string, meetingId: string): boolean {
     const linked = callRefLink(ref);

@@ -22,9 +22,9 @@ export type CallAnswers = ReturnType<typeof createCallAnswers>;
 /**
  * Handles the buttons on a call's notification:
  *
- *     the call or meeting has arrived ──────────> answered at once
+ *     the call or meeting has arrived ────────────> answered at once
  *     its invite is still on its way ──> stored ──> answered as soon as it rings, within a minute
- *     another call has arrived ─────────────────> ignored
+ *     it has arrived, but there is another call ──> ignored
  */
 export function createCallAnswers({
   calls,

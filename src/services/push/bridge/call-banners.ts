@@ -83,7 +83,7 @@ export function createCallBanners(
     if (!isWanted()) return;
     await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));
     if (!isWanted()) return presenter.dismiss(id);
-    // Only an invitation to a group meeting needs a ring here. A 1:1 call rings by itself.
+    // A 1:1 call starts its ringtone by itself. For the invite to a group meeting, it starts here.
     if (!invite) return;
     await calls.ringForIncomingPush(id).catch(logFailure('[push/voip] 群会议起铃失败:'));
     if (!isWanted() && !ringingNow()) await foreground.stopRing();
@@ -139,8 +139,8 @@ export function createCallBanners(
         stopRinging: async () => void (isOver && (await foreground.stopRing())),
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
-      // The calls whose notifications stay: those that aren't over, and those that a push has
-      // announced but that haven't rung yet.
+      // The calls whose notifications stay: 1:1 calls that haven't ended, a group meeting that the
+      // user hasn't joined yet, and calls that a push has announced but that haven't rung yet.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }

@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-/** Ann's phone receives a push for a call from Ben, but his invite never arrives. */
+/** Ann's phone receives a push for a call from Ben. No call arrives until `ringFrom` is called. */
 function setUp({ wants = true, mayCall = true, current = 'background', groupName = '' } = {}) {
   const caller = createSnapshot<Did | null>(null);
   const shown = new Set<string>();

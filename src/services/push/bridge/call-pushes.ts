@@ -136,8 +136,8 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
     const { ref, ts: eventAt, kind, sender } = envelope;
     const endNative = (ended: string) => resolveSystemCallUi()?.end(ended, 'remote', true);
     const facts = await ports.accountFacts();
-    // The store doesn't check who may invite the user to a meeting. So the push rings only if its
-    // sender may call the user, or has named one of the user's groups.
+    // The store doesn't check who may invite the user to a meeting. So if the push names its
+    // sender, it rings only if they may call the user, or have named one of the user's groups.
     const groupName = sender?.groupName;
     const isOfOwnGroup = () => !!groupName && ports.sessions.hasGroupNamed(groupName);
     // Whether the user is in the group is checked twice: if the push has just started the app, the

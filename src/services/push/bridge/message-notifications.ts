@@ -21,8 +21,8 @@ import type { ChatSessions } from './chat-sessions';
 import type { NotifyChoices } from './notify-choices';
 
 /**
- * The number of notifications that disappear when the app is opened. Older ones stay until their
- * conversation is opened.
+ * How many of the notifications that the app itself has shown disappear when it is opened. Older
+ * ones stay until their conversation is opened.
  */
 const OWN_BANNER_MAX = 50;
 /**
@@ -46,7 +46,7 @@ export interface MessageNotificationPorts {
 }
 
 /**
- * Shows notifications for messages that arrive over the relay while the user isn't looking at the
+ * Shows notifications for messages that arrive, live or pulled, while the user isn't looking at the
  * app, unless a push has already done so. Also keeps the number on the app's icon equal to the
  * number of unread messages.
  */
@@ -78,7 +78,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       // so its notification is removed.
       return !isUnread || sessions.isRead(id);
     });
-    // Each id in `own` names both a notification and the conversation that it is about.
+    // A notification about several messages has the id of their conversation. The ledger doesn't
+    // know that id, so the notification is removed here.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }

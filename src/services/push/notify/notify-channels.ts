@@ -3,8 +3,8 @@ import type { NotificationChannel } from '@/platform/push/notifications';
 import type { NotifyPrefs } from '@/services/push/notify-rules';
 
 /**
- * Tells the system how to show notifications of calls. They have no sound, because the app itself
- * rings.
+ * Tells the system how to show notifications of calls. They are silent, because the app itself
+ * rings. Where the system prevents that, `hasToRing` gives them a sound.
  */
 export const callChannel = (): NotificationChannel => ({
   id: 'call_v2',

@@ -43,13 +43,14 @@ export interface CallPushResult {
   ok: boolean;
   /**
    * What came of the call's push. "already-active" means that there is another call, "unreachable"
-   * that the call's invite didn't reach this device.
+   * that the call's invite didn't arrive or the call has ended in the meantime.
    */
   reason: 'expired' | 'already-active' | 'ringing' | 'unreachable';
 }
 
 /**
- * Handles the push of a call. It arrives before the call's invite, and the phone rings right away:
+ * Handles the push of a call. It usually arrives before the call's invite, and the phone rings at
+ * once:
  *
  *     the call has ended ──────────────────────────────────────> expired
  *     push seems old ──> invite is fetched ──┬── call rings ───> ringing
@@ -57,7 +58,7 @@ export interface CallPushResult {
  *     it rings already: the relay was faster ──────────────────> ringing
  *     there is another call ──> invite is fetched ─────────────> already-active
  *     banner and ring ──> invite is fetched ──┬── call rings ──> ringing: the call store continues
- *                                             └── no invite ───> unreachable: banner and ring end
+ *                                             └── otherwise ───> unreachable: banner and ring end
  *
  * A push can seem old because the phone's clock is wrong. The app learns the right time when it
  * fetches the invite.
@@ -179,13 +180,16 @@ async function takeBack(
   await stopForeground().catch(logFailure('[push/voip] terminal service cleanup failed:'));
 }
 
-/** The id of the notification that a push has shown for this call. Null if there was none. */
+/**
+ * The id for this call's notification if a push has announced the call, even if none was shown.
+ * Otherwise null.
+ */
 export const pushBannerRefFor = (meetingId: string): MessageRef | null =>
   incomingCallHints.presentedRefs().find((ref) => sameCallRef(ref, meetingId)) ?? null;
 
 /**
- * Removes the notification that a push has shown for a call, and returns whether it did. Does
- * nothing until this device has received the call's invite.
+ * Removes the call's notification if a push has announced the call and its invite has arrived.
+ * Returns whether that is so.
  */
 export async function dismissIncomingCallBanner(
   { presenter }: Pick<CallPushPorts, 'presenter'>,
@@ -197,7 +201,10 @@ export async function dismissIncomingCallBanner(
   return true;
 }
 
-/** Removes the notifications of calls that have ended. `keysInUse` lists the calls that haven't. */
+/**
+ * Removes the notifications of calls that have ended, and stops the ringtone and the foreground
+ * service. Returns false if there were none. `keysInUse` lists the calls that haven't ended.
+ */
 export async function settleEndedCallPushes(
   {
     presenter,

@@ -15,7 +15,7 @@ const TAKES_CALLS_FROM_PUSHES: boolean = false;
 const VERSION = '1';
 const KINDS: Record<string, PushEnvelope['kind']> = { 1: 'msg', 2: 'call_audio', 3: 'call_video' };
 
-/** The person who wrote or calls, according to the push. */
+/** The person who wrote or calls, as far as the push or this device knows them. */
 export interface PushSender {
   did: Did;
   nickname?: string;
@@ -28,7 +28,7 @@ export interface PushSender {
  *
  *     v           "1"                        acct, a  the tag of the account that it is for
  *     kind, k     "1", "2", "3": see KINDS   ts, t    the time of the event, in milliseconds
- *     ref, r      the id of the message      s        the sender: 32 hex digits
+ *     ref, r      the id of the message      s        the sender's DID, only its 32 hex digits
  *     d           a call's encrypted invite  sn su gn nickname, user name, name of the group
  */
 export interface PushEnvelope {

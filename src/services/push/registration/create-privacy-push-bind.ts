@@ -38,8 +38,8 @@ export interface PushBindState {
    */
   devTag?: string;
   /**
-   * This id is encrypted together with the push token. It changes if the user signs in again, and
-   * the registration must then be renewed.
+   * This id is encrypted together with the push token. It may change when the user signs in again,
+   * and the registration must then be renewed.
    */
   deviceId?: string;
   keyId: number;
@@ -56,7 +56,9 @@ interface PrivacyBindPorts {
   isCurrent(did: Did): boolean;
   /** Calls back when the network or the user returns. Failed registrations are then tried again. */
   watchReturn(callback: () => void): () => void;
-  /** Calls the listener when this phone's push token was registered again. */
+  /**
+   * Calls the listener when the identity's store has registered or deleted this phone's push token.
+   */
   subscribeRegistration(listener: () => void): () => void;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
   devTagFor: typeof devTagFor;
@@ -144,7 +146,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
             for (const groupId of known) if (!present.includes(groupId)) known.delete(groupId);
           }
           for (const groupId of present) {
-            // Signing out removes the registrations, so no new ones may be made.
+            // The user may have signed out meanwhile. No group may be registered then, because the
+            // registration would stay until it expires.
             if (isOver || !ports.isCurrent(did)) return;
             if (tried.has(groupId)) continue;
             tried.add(groupId);

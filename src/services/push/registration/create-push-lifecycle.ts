@@ -143,8 +143,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
     },
 
     /**
-     * Ends push notifications for an identity on this phone. "retry" means that the store still
-     * sends them, and is asked again at the next sign-in.
+     * Ends push notifications for an identity on this phone. "retry" means that they may still
+     * arrive, and that the store is asked again at the next sign-in.
      */
     unbindPushAccount: async (did: Did | null): Promise<'done' | 'retry'> =>
       did ? unbind(did) : 'done',

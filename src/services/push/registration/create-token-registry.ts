@@ -69,7 +69,7 @@ export interface TokenRegistryPorts {
  *      │ temporary failure      └─ unregister ──> deleted
  *      └──> pending ── retry ──> registered
  *
- * Changes to the list of pending identities and deletions run one after another.
+ * Registrations and deletions run one after another.
  */
 export function createTokenRegistry(ports: TokenRegistryPorts) {
   const { gateway, now } = ports;

@@ -5,7 +5,10 @@ import { bindPushAccount, watchForegroundPushRetry } from './push-lifecycle';
 
 let ends: (() => void)[] = [];
 
-/** Sends the identity's pushes to this phone from now on. With null, no pushes are sent to it. */
+/**
+ * Registers this phone for the identity's pushes, and keeps the registration up to date. Null only
+ * ends the updates: `unbindPushAccount` deletes the registration.
+ */
 export async function bindPushes(did: Did | null): Promise<void> {
   for (const end of ends) end();
   ends = did ? [watchForegroundPushRetry(appState), followPrivateGroups(did)] : [];

@@ -4,7 +4,7 @@ const LATER = 'ERR_PUSH_LATER';
 const NEVER = 'ERR_PUSH_NEVER';
 
 export type RegistrationResult =
-  /** `skipped`: the push server already has this phone's current data, so none was sent. */
+  /** `skipped`: the store already has this phone's current data, so none was sent. */
   { ok: true; skipped: boolean; ver: number } | { ok: false; reason: string; retryable: boolean };
 
 // A registration ends with one of these errors: `tryLater` if another attempt may succeed, `giveUp`

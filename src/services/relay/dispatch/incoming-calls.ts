@@ -29,13 +29,17 @@ export interface IncomingCallPorts {
     typeof MeetingAnswers,
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
-  /** Links a push to its call, once the message that the push announced was received. */
+  /**
+   * Tells the code for calls what a received message contains. Null: it couldn't be decrypted. If a
+   * push has announced it as a call but it's no call signal, the push is taken to mean the group
+   * meeting that is ringing.
+   */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }
 
 /**
- * Links a push to its call, once the message that the push announced was received. For invites, the
- * code that lets the phone ring does this.
+ * Reports what kind of message has arrived, because a push may have announced it as a call. Invites
+ * needn't be reported, because they name their meeting themselves.
  */
 export function noteCallRef(ports: IncomingCallPorts, { message, ref }: ReceivedMessage): void {
   const { messageType, plaintext } = message;

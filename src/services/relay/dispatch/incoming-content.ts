@@ -28,7 +28,10 @@ interface IncomingContentPorts {
   receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
 
-/** Adds a message to the conversation with the peer. */
+/**
+ * Adds a message to the conversation with the peer, or applies an edit or a reaction to an earlier
+ * one.
+ */
 export async function mergeContent(
   ports: IncomingContentPorts,
   received: ReceivedMessage,
@@ -46,8 +49,8 @@ export async function mergeContent(
     await ports.contactsSync.refreshBeforeRefusal(ownDid);
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
-    // Drops edits and reactions of blocked people, who could otherwise go on talking by editing
-    // their old messages.
+    // Drops edits and reactions of people who may not write to the user. They could otherwise go on
+    // talking by editing their old messages.
     if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) return;
     const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
     return apply(ports, peer, received, plaintext);

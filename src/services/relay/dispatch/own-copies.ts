@@ -23,7 +23,7 @@ export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   return {
     /**
      * Fetches the messages that the peer's receipt names, if the user has sent them from other
-     * devices. Returns whether anything was fetched. If so, the receipt may now find its message.
+     * devices. Returns whether any may have arrived, so that the receipt has to be applied again.
      */
     async fetchFor(
       peer: Did,

@@ -12,7 +12,6 @@ import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
 import type * as GroupStore from '@/state/groups';
 
-/** The services that the group code needs. Modules without state are imported instead. */
 export interface GroupFlowPorts {
   account: RunningAccount;
   chats: MessageApi;
@@ -38,7 +37,10 @@ export interface GroupFlowPorts {
     typeof Announcements,
     'readyAnnouncement' | 'refreshAnnouncement' | 'resealAnnouncementIfNeeded'
   >;
-  /** Sends messages to normal groups. Private groups need no port: their transport is imported. */
+  /**
+   * Sends and reads messages of normal groups. Private groups need no port: their transport is
+   * imported.
+   */
   groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;

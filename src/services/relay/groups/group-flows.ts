@@ -129,7 +129,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
      */
     forgetEpochLooks: epochs.forgetLooks,
 
-    /** Forgets what is known about the former identity's groups, because another one signs in. */
+    /** Forgets the running pulls and searches for keys, because messaging stops. */
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();

@@ -79,8 +79,9 @@ export function formerStampOf(
   dev: string,
   { order, reuseSeq, takeClock }: TextAttempt,
 ): FormerStamp {
-  // The number and clock of an earlier attempt from this device. Those of an attempt from another
-  // device can't be used, because this device may already have sent a message with that number.
+  // The number and clock of an earlier attempt. They don't count if this phone had another device
+  // id then, or the user another key in the private group: the present one may already have used
+  // that number.
   const former = order?.dev === dev ? order : undefined;
   return {
     seq: order ? former?.seq : reuseSeq,

@@ -16,15 +16,18 @@ const FIRST_MS = 1000;
 const UNANSWERED_MS = 10_000;
 
 /**
- * The search for a missing message stops after `MAX_PULLS` pulls, or when `MAX_ANSWERS` of them
- * have fetched all that the store has, without finding it. The next sync of all chats then looks
- * for it again.
+ * The search for a missing message or key stops after `MAX_PULLS` pulls, or when `MAX_ANSWERS` of
+ * them have fetched all that the store has, without finding it. The next sync of all chats then
+ * looks for it again.
  */
 const MAX_PULLS = 60;
 const MAX_ANSWERS = 6;
 
 interface CatchUpPorts {
-  /** Whether messages of the peer wait for an earlier one, or for keys, that a pull may bring. */
+  /**
+   * Whether messages of the peer wait for something that a pull may bring, such as an earlier
+   * message or keys.
+   */
   isWaiting(peer: Did): Promise<boolean>;
   /** Fetches the messages with a peer. Returns whether the store has no more of them. */
   pull(peer: Did): Promise<boolean>;

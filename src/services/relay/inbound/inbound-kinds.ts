@@ -7,7 +7,10 @@ const DID_BYTES = 16;
 export const isOrderFreeControl = (messageType: number): boolean =>
   messageKind(messageType).isOrderFree;
 
-/** Whether this is a copy of a message that the user has sent to somebody from another device. */
+/**
+ * Whether this is a copy of a message that the user has sent to somebody from another device.
+ * Receipts and call signals don't count.
+ */
 export const isSelfSyncContent = (
   {
     sender,

@@ -40,7 +40,9 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount' | 'deps'>;
   devices: Pick<typeof Devices, 'replenishOpks'>;
   owed: OwedMessages;
-  /** The journal in the open database. Null while no identity's database is open. */
+  /**
+   * The signed-in identity's journal. Null while messaging is stopped or the database is closed.
+   */
   open(): Pick<OwedJournal, 'listByPeer' | 'read'> | null;
   fireDelivered: RealtimeIngress['fireDelivered'];
   pullPeer: OfflinePulls['pullPeer'];
@@ -161,8 +163,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)';
       const ctx = { peer: peer.slice(-8), dev: deviceHex.slice(0, 8), n: `${hopeless.length}` };
       chatDiag('receive', 'warn', text, { ctx: { ...ctx, seqs: seqsOf(hopeless) } });
-      // The sender thinks that these messages have arrived, so the user must learn that they can't
-      // be read.
+      // The sender may think that these messages have arrived, so the user must learn that they
+      // can't be read.
       for (const row of hopeless) owed.placeOwed(row);
     }
     if (recovered.length === 0) {
@@ -186,9 +188,8 @@ export function createInboundRecovery(ports: InboundRecoveryPorts) {
 
   return {
     /**
-     * For each device, the live messages that couldn't be decrypted. `message-lifecycle` clears
-     * this map when messaging starts or stops, and also the maps that come from
-     * `createSessionReset`.
+     * `message-lifecycle` clears this map, and those that come from `createSessionReset`, when
+     * messaging starts.
      */
     rtFrontierFails,
     ...reset,

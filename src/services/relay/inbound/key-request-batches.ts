@@ -10,7 +10,7 @@ interface Batch {
 
 /**
  * Answers each request for a group key only once while a peer's messages are being processed. The
- * same request may arrive in several ways at once, and each answer costs the group a message.
+ * same request may arrive in several ways at once, and each answer would send the key again.
  */
 export function createKeyRequestBatches() {
   const batches = new Map<string, Batch>();

@@ -58,7 +58,7 @@ export async function receiveTogether(
   return batch.received;
 }
 
-/** Decrypts a live message by itself, so that it can be shown without waiting for others. */
+/** Decrypts a live message by itself, so that it needn't wait for others, nor they for it. */
 export function receiveAlone(
   envelope: RelayEnvelope,
   priority: Priority,

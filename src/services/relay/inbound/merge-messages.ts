@@ -46,8 +46,8 @@ export async function mergeMessages(
 }
 
 /**
- * The content of a notice that asks this device to fetch something again, or "" for other messages.
- * Of several equal notices in a batch, one is enough.
+ * The content of a notice from another device of the user, for example to fetch something again, or
+ * "" for other messages. Of several equal notices in a batch, one is enough.
  */
 const noticeOf = ({ messageType, sender, plaintext }: RelayEnvelope): string =>
   messageType === MSG_TYPE.ACCOUNT_SYNC && plaintext

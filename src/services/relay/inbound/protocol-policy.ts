@@ -53,9 +53,9 @@ export function targetAction(
 }
 
 /**
- * Whether to begin a new session with a device whose messages can't be decrypted. At the first
- * attempt, only the side whose DID sorts first does that, because two new sessions would replace
- * each other.
+ * Whether to send an empty receipt to a device whose messages couldn't be decrypted. Without a
+ * session, the receipt begins one. If there is already a new one, only the device whose address
+ * sorts first sends the receipt, unless several sessions in a row have failed.
  */
 export function rehandshakeNow(
   session: SessionState,
@@ -67,15 +67,15 @@ export function rehandshakeNow(
 }
 
 /**
- * Whether a message can't be decrypted only because keys are missing, on this phone or from a
- * server. It may still be decrypted later.
+ * Whether decrypting may have failed only because a key was missing or false. The message may still
+ * be decrypted later.
  */
 export const waitsForKeys = (reason: PendingReason | null | undefined): boolean =>
   ['storage', 'no-ik', 'unlisted', 'unproven'].some((waiting) => waiting === reason);
 
 /**
- * Whether the message itself is the reason why it couldn't be decrypted. Only such failures count
- * towards giving the message up.
+ * Whether a message couldn't be decrypted because this device has no session or prekey that fits
+ * it. Only such failures count towards giving up the message or its session.
  */
 export const isCountable = (reason: PendingReason | null): boolean =>
   COUNTABLE_REASONS.some((countable) => countable === reason);

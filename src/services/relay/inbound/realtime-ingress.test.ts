@@ -106,8 +106,8 @@ test('a call that two pushes bring is taken in once', async () => {
   const ingest = () => ingress.ingestPushedCall(payload, 'ref');
   expect(await ingest()).toBe(false);
 
-  // For a moment the phone lacks its own device keys, as after a new sign-in. The call must be
-  // handled all the same.
+  // Both calls see that there are keys. The code between them gets none, so that it doesn't try to
+  // decrypt the message, which isn't encrypted here.
   deps
     .mockReturnValueOnce({} as never)
     .mockReturnValueOnce(null)

@@ -8,7 +8,7 @@ interface GatedProgress {
 }
 
 interface ReceiveWriters {
-  /** Writes into the journal for each message whether it could be decrypted. */
+  /** Writes the messages into the journal, also those that couldn't be decrypted. */
   journal(): Promise<void>;
   /** Saves the sessions that have changed. */
   flush(): Promise<void>;

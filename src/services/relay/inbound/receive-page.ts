@@ -11,8 +11,9 @@ import type { RelayEnvelope } from './relay-envelope';
 const MAX_BATCHES = 4;
 
 /**
- * Takes in a pulled page within the session lock. If something urgent needs the lock, the page
- * saves how far it has come, releases the lock, and then goes on with the rest.
+ * Takes in a pulled page within the session lock. Unless the pull is urgent itself, something
+ * urgent can interrupt it: the page saves how far it has come, releases the lock, and then goes on
+ * with the rest.
  */
 export async function receivePage(
   envelopes: readonly RelayEnvelope[],
@@ -23,7 +24,7 @@ export async function receivePage(
   for (let batch = 1; ; batch += 1) {
     const mustGiveWay = () => !priority && batch < MAX_BATCHES && isUrgentWaiting();
     // From the second batch on, this is the rest of an interrupted page. It comes before other
-    // pages, because their messages can only be added to the chats after it.
+    // pages, because newer messages from the same peer can only be added to the chat after it.
     const lane = batch > 1 ? 'high' : priority;
     const received = await receiveInLock(envelopes, lane, { ...options, mustGiveWay });
     messages.push(...(received?.messages ?? []));

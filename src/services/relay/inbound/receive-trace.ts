@@ -29,7 +29,6 @@ function messageFields(payload: Uint8Array): { type?: number; id?: string } {
 
 const fieldsOf = oncePer(receiveTraceFields);
 
-/** Logs each stage of a received payload. */
 export function traceReceive(stage: string, payload?: Uint8Array, topic?: string): void {
   coreLog().trace('rx.ingress', { stage, ...(payload && fieldsOf(payload)), topic });
 }

@@ -76,7 +76,6 @@ async function failToPublish(): Promise<number> {
   return taken;
 }
 
-/** The texts that Ben sees from Ann. */
 const seen = () => ben.texts(ann.did);
 
 /** A message that somebody has changed on its way. */
@@ -582,7 +581,6 @@ test('while the phone is locked, messages wait', async () => {
 
 test('a phone that ends between two steps of receiving loses nothing', async () => {
   const [one, two] = await writeAll('1', '2');
-  // Nothing can be written into the journal.
   ben.journalStore.journalBatch.mockRejectedValueOnce(new Error('disk full'));
   await ben.hear(one);
   expect(await seen()).toEqual([]);
@@ -688,8 +686,8 @@ test("when the receiver's session comes from an old copy, both begin a new one",
   await ben.hear(...(await writeAll('3')));
   expect(await seen()).toEqual(['before', 'before', '3']);
   expect(ben.unreadable.size).toBe(0);
-  // Pretends that one message belongs to a deleted session, whose number is in `gen`. Only a few
-  // old sessions are kept.
+  // Pretends that one of the two messages belongs to a deleted session, whose number is in `gen`.
+  // Only a few old sessions are kept.
   await ben.db.execAsync('UPDATE pending_inbound SET gen = 1000 WHERE seq % 2');
   await ben.pull(ann.did);
   expect(ben.unreadable.size).toBe(2);

@@ -65,7 +65,7 @@ interface PullResult {
   reachedEnd: boolean;
   /** Whether messages of the page wait for an earlier one. The next pull brings them again. */
   isHeld?: true;
-  /** Nothing could be saved, so the next pull brings the whole page again. */
+  /** The page couldn't be saved completely, so the next pull brings all of it again. */
   aborted?: true;
 }
 

@@ -34,8 +34,8 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
           logFailure('[relay-service] 屏蔽名单未就绪，暂缓消息处理:')(error);
           return false;
         }
-        // Waits again if another identity has signed in meanwhile, whose list of blocked people has
-        // to be awaited instead.
+        // Waits again if the list is being loaded anew meanwhile, for example because this device's
+        // keys were saved.
         if (gate === current) break;
       }
       return sameAccount(session);

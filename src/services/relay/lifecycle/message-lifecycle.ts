@@ -55,7 +55,7 @@ export interface MessageLifecyclePorts extends TargetedPullPorts {
   pulls: TargetedPullPorts['pulls'] & Pick<OfflinePulls, 'run' | 'isComplete' | 'pullNewContacts'>;
   recovery: Pick<InboundRecovery, 'rehandshakeAt' | 'escapeRounds' | 'rtFrontierFails'>;
   sending: Pick<RelaySending, 'retryOwedReceipts'>;
-  /** The functions with which the chat store sends messages. */
+  /** Lets the chat store send messages while messaging runs. */
   senders: ChatStoreSenders;
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
   loadGroupVisibleFrom(did: Did): Promise<unknown>;
@@ -248,8 +248,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       transport = null;
     }
     await lastBatch;
-    // Forgets messages that wait for an earlier one. They belong to the identity that signs out,
-    // and its store still has them.
+    // Forgets messages that wait for an earlier one, because another identity may sign in next. The
+    // stores still have them.
     resetInboundGate();
     running?.deps.dispose();
     running = undefined;
@@ -279,7 +279,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 
     /**
-     * Restarts messaging if another identity has signed in, or the same one with a new device id.
+     * Starts messaging for the signed-in device, after stopping it for the former one. If it
+     * already runs for this device, it goes on.
      */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
@@ -293,8 +294,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       }),
 
     /**
-     * Replaces the connection after the app was suspended. The old one is dead, although it doesn't
-     * report that.
+     * Replaces the connection after the app was in the background for a while. The old one may be
+     * dead without reporting that.
      */
     reconnect: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {
@@ -330,7 +331,10 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
       if (running?.connection.isConnected) await transport?.refreshSubscriptions?.(reason);
     },
 
-    /** Connects to the relay at once, without waiting for the next regular attempt. */
+    /**
+     * Makes live messages arrive again: connects to the relay at once, or renews lost
+     * subscriptions.
+     */
     async refreshRealtimeIfLost(reason: string): Promise<void> {
       if (running?.connection.isConnected) await transport?.refreshIfLost?.(reason);
       else if (reason === 'network') await running?.connection.connectAnew();

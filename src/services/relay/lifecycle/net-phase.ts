@@ -37,8 +37,8 @@ export function createNetPhase({ markColdStart }: NetPhasePorts) {
     },
 
     /**
-     * Marks the steps of connecting as pending, because another identity signs in. Only the state
-     * of the phone's network is kept.
+     * Marks the steps of connecting as pending when the services of an identity are started. Only
+     * the state of the phone's network is kept.
      */
     resetNetPhase: (): void => steps.set({ ...PENDING, phone: steps.get().phone }),
   };

@@ -29,7 +29,7 @@ export interface RelayConnectionPorts {
 
 export type RelayConnection = ReturnType<typeof createRelayConnection>;
 
-/** Receives what the relay has for one device, until the signal is aborted. */
+/** Receives an identity's messages from the relay, until the signal is aborted. */
 export function createRelayConnection(
   {
     transport,
@@ -126,7 +126,7 @@ export function createRelayConnection(
 
   async function pullRepeatedly(over: AbortSignal): Promise<void> {
     while (!over.aborted) {
-      // Fetches messages from the stores while the relay can't be reached, but not without a
+      // Fetches messages from the stores while none can arrive over the relay, but not without a
       // network: that would cause several failing requests for each chat, over and over. If the
       // last sync reached the stores there is a network, whatever the phone reports.
       if (ports.isRealtimeNeeded() && (!isPhoneOffline() || ports.isSynced())) {

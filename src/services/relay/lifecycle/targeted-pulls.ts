@@ -79,7 +79,7 @@ export function createTargetedPulls(
   return {
     pullForPush,
 
-    /** Pulls the peer's messages before all other pulls. */
+    /** Pulls the peer's messages, and decrypts them before those of other pulls. */
     async pullPeerNow(peer: Did): Promise<void> {
       const own = session();
       if (!own || !peer) return;

@@ -9,8 +9,8 @@ import type * as ChatStore from '@/state/chats';
 import type { RelaySending } from './relay-sending';
 
 /**
- * `chatStore`, `contactService` and `prefNotice` are given the functions with which they send.
- * While messaging doesn't run, they are given null.
+ * `chatStore`, `contactService` and `prefNotice` are given the functions with which they send. When
+ * messaging stops, most of these functions are taken away again.
  */
 interface ChatStoreSendersPorts {
   chatStore: typeof ChatStore;
@@ -90,8 +90,8 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   }
 
   /**
-   * Stops the chat store from sending. The other functions that `bindSenders` has set stay: they
-   * check themselves whether messaging runs, and have work to do even if it doesn't.
+   * Stops the chat store from sending. The other functions that `bindSenders` has set stay, because
+   * they check themselves whether messaging runs.
    */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);

@@ -16,8 +16,8 @@ import { createSideWires } from './side-wires';
 export type RelaySending = ReturnType<typeof createRelaySending>;
 
 /**
- * Creates everything that sends messages from this device. Every message goes through
- * `sendPlaintext`.
+ * Creates what sends messages to single people and to the user's other devices. All of them go
+ * through `sendPlaintext`. Messages to groups are sent by `GroupFlows`.
  */
 export function createRelaySending(
   account: RunningAccount,

@@ -50,8 +50,9 @@ interface Opened {
 
 /**
  * Loads the sessions with the given devices or begins new ones, and leaves out devices that can't
- * have one. Returns undefined if none of the receiver's devices is left. Hold the session lock from
- * here until the message is encrypted.
+ * have one. Only the notice that the user has left a private group fails in that case, so that it
+ * is sent again later. Returns undefined if none of the receiver's devices is left. Hold the
+ * session lock from here until the message is encrypted.
  */
 export async function openSessions(
   targets: readonly FanoutTarget[],

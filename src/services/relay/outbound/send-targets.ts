@@ -59,9 +59,9 @@ export async function findTargets(
 }
 
 /**
- * Lists the peer's devices and the user's other devices, which show the same conversation. Fails if
- * this device was removed from the identity, except for messages of calls, so that it can still end
- * its call.
+ * Lists the peer's devices and, if they get a copy, the user's other devices. If this device was
+ * removed from the identity, messages with such copies fail. Those of calls don't, so that it can
+ * still end its call.
  */
 async function listTargets({
   own,

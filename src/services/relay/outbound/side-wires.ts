@@ -13,12 +13,13 @@ import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 
 /**
- * The pauses before each attempt to tell the user's other devices that this one has taken the call.
+ * The pauses before each attempt to tell the user's other devices that this one has joined a
+ * meeting.
  */
 const ANSWER_DELAYS_MS = [0, 500, 1500];
 /**
- * After this time, the user's other devices aren't told any more that a call was answered here,
- * because it is over or they have stopped ringing.
+ * After this time, the user's other devices aren't told any more that this one has joined a
+ * meeting, because they have stopped ringing.
  */
 const ANSWER_TTL_MS = 60_000;
 /**
@@ -90,8 +91,8 @@ export function createSideWires(ports: SideWiresPorts) {
     },
 
     /**
-     * Asks the user's other devices which calls and meetings they have answered. Resolves when they
-     * have had time to tell, or at once if there are none.
+     * Asks the user's other devices which meetings they have joined. Resolves when they have had
+     * time to tell, or at once if there are no other devices.
      */
     async askForMeetingAnswers(): Promise<void> {
       const own = account.session();
@@ -100,7 +101,7 @@ export function createSideWires(ports: SideWiresPorts) {
       if (await sendPlaintext(own.did, encodeArrivalNotice(), options)) await sleep(ARRIVAL_MS);
     },
 
-    /** Tells the user's other devices that the user has joined or left a group. Never fails. */
+    /** Tells the user's other devices that the user has joined or created a group. Never fails. */
     async sendMyGroupsSyncNotice(): Promise<void> {
       const own = account.session();
       if (!own) return;

@@ -41,10 +41,10 @@ interface ReceiptLedgerPorts {
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
- * Remembers which received messages a receipt must leave out, because this device refused them or
- * doesn't show them yet. Also remembers what each peer has acknowledged. If a later receipt can't
- * be decrypted, only its unencrypted numbers are known. They may be forged, so they can't
- * acknowledge more messages.
+ * Remembers which received messages this device's receipts must leave out, because it refused them
+ * or doesn't show them yet. Also remembers what the peers' receipts have acknowledged: one that
+ * can't be decrypted must not acknowledge more than that, because anybody could have changed its
+ * unencrypted numbers.
  */
 export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
   /**

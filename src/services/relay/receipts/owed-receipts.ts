@@ -11,7 +11,10 @@ export const RECEIPT_RESEND_DELAYS_MS = [2000, 8000, 30_000] as const;
 
 export type ReceiptOutcome =
   | { ok: true }
-  /** The receipt wasn't sent and needn't be repeated, because a later one will cover it. */
+  /**
+   * The receipt wasn't sent, because the database couldn't tell which messages it must leave out.
+   * It isn't repeated. The next receipt to the peer covers it.
+   */
   | { ok: false; skip: true }
   | { ok: false; sentSeq?: number; error: unknown };
 

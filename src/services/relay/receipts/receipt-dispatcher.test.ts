@@ -36,7 +36,10 @@ function setUp() {
     signInAgain: () => {
       session = first;
     },
-    /** What each sent receipt acknowledges, and its own sequence number. */
+    /**
+     * What each sent receipt acknowledges, and the sequence number that it takes over from a failed
+     * one.
+     */
     sent: () =>
       ports.sendPlaintext.mock.calls.map(([, receipt, options]) => [
         decodeReceipt(receipt)?.marks[0]?.seq,

@@ -36,8 +36,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const inFlight = new Set<Promise<void>>();
   const inTurn = createKeyedQueue();
   /**
-   * The next receipt for each device, peer and kind. It acknowledges all messages that arrive while
-   * the previous receipt is being sent.
+   * The next receipt of each kind to each peer, separately for each identity on this phone. It
+   * acknowledges all messages that arrive while the previous receipt is being sent.
    */
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });
@@ -110,8 +110,8 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
   return {
     /**
-     * Sends a receipt, and tries again later if that fails. Needs a device session. Receipts that
-     * have to wait for an earlier one are combined.
+     * Sends a receipt, and tries again later if that fails. Rejects if messaging doesn't run.
+     * Receipts that have to wait for an earlier one are combined.
      */
     async sendReceipt(peer: Did, marks: readonly ReceiptMark[], kind: ReceiptKind): Promise<void> {
       const session = ports.account.session();
@@ -137,7 +137,10 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       return run;
     },
 
-    /** Waits until running receipts are sent, because the system is about to suspend the app. */
+    /**
+     * Waits until running receipts are sent, but no longer than `timeoutMs`. Used after a push,
+     * when the system may soon suspend the app.
+     */
     async settleReceipts(timeoutMs: number): Promise<void> {
       const pending = [...inFlight];
       const mark = receiptTrace('receipt_settle', { pending: pending.length, timeoutMs });

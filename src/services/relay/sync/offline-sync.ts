@@ -1,6 +1,6 @@
 /**
- * Fetches messages once. Returns how many were new, or a negative number if it couldn't begin. Once
- * `isCurrent` returns false, the result is ignored, and the work should stop.
+ * Fetches messages once. Returns how many were new, or a negative number if some may still be
+ * missing. Once `isCurrent` returns false, the result is ignored, and the work should stop.
  */
 type Work = (isCurrent: () => boolean) => Promise<number>;
 
@@ -13,7 +13,7 @@ const REFUSED = -1;
 
 export type OfflineSync = ReturnType<typeof createOfflineSync>;
 
-/** Runs `work` only once at a time. All callers during a run share the next one. */
+/** Runs `work` only once at a time. Callers during a run are refused, or share the next one. */
 export function createOfflineSync(work: Work) {
   let active: Pass | undefined;
   let queued: Pass | undefined;

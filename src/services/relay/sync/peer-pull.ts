@@ -137,8 +137,8 @@ async function pullPage(
 
 /**
  * Hands a call signal to the code for calls before the signal's turn. Gives up after a short time,
- * because that code may wait for the session lock, which is held here. When it is the signal's
- * turn, it is handed over again, and ignored if it was already handled.
+ * because that code may wait for the session lock, which is held here. The signal is then handed
+ * over again with the rest of its page, and ignored if it was handled meanwhile.
  */
 async function mergeCall(
   ports: PeerPullPorts,

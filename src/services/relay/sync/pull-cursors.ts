@@ -143,8 +143,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
 }
 
 /**
- * The storage key of a cursor. Entries whose keys begin with it are removed together with the
- * cursor.
+ * The storage key of a cursor. When the identity is removed, all entries whose keys begin with it
+ * are removed, too.
  */
 export const cursorKeyOf = (did: Did, sessionHex: string): string =>
   `${CURSORS}${didHex(did)}.${sessionHex}`;

@@ -1,8 +1,7 @@
 import { inParallel } from '@/lib/in-parallel';
 
 /**
- * How many peers' messages are fetched at the same time. The same number of groups is fetched
- * beside them.
+ * How many pulls run at the same time. Known peers, strangers and groups are counted separately.
  */
 export const SYNC_CONCURRENCY = 5;
 

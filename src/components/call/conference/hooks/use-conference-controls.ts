@@ -20,8 +20,8 @@ const DEVICES = {
 const CAMERA_PAUSE_MS = 120;
 
 /**
- * Switches this user's microphone, camera and loudspeaker. The buttons show the new state at once,
- * and change back if switching fails.
+ * Switches this user's microphone, camera and loudspeaker. The buttons for microphone and camera
+ * show the new state at once, and change back if switching fails.
  */
 export function useConferenceControls(conference: ConferenceState, showToast: ShowToast) {
   const self = conference.members.find(({ isSelf }) => isSelf);

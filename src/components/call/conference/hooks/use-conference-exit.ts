@@ -39,7 +39,8 @@ export function useConferenceExit({ shown, isInvited, joined, returnTo }: Option
   );
   useEffect(() => {
     setConferenceMinimized(false);
-    // After the page was reloaded there is no meeting to show.
+    // Right after a reload of the page there is no meeting yet. If the app can return to one, it
+    // opens this screen again.
     if (isEmpty()) goBack();
     return () => onConferenceScreenUnmount(lastMeetingId.current);
   }, []);

@@ -29,7 +29,7 @@ interface Options {
   /** Whether the screen was opened for an invitation. */
   isInvited: boolean;
   showToast: ShowToast;
-  /** Called when sound and video are connected. */
+  /** Called when sound and video are connected, unless the user has left the screen. */
   onConnected: () => void;
 }
 
@@ -96,8 +96,9 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     setTried(true);
   }
 
-  // The user has accepted outside the app, for example in a notification. Only the invitation
-  // itself can say so, never the page's address: otherwise a link could make somebody join.
+  // The user has accepted outside the app, for example in a notification, or was in the meeting
+  // before a reload of the page. Only the invitation itself can say so, never the page's address:
+  // otherwise a link could make somebody join.
   const isAccepted = isInvited && !joined && pending?.autoJoin === true;
   const hasAccepted = useRef(false);
   const accept = useEffectEvent(join);
@@ -119,7 +120,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   return {
     joined,
     isJoining,
-    /** Whether to hide the meeting until sound and video are connected. */
+    /** Whether to hide the meeting until the first attempt to connect sound and video is over. */
     isEntering: isInvited && !isElsewhere && (joined ? !hasMediaAnswer : isAccepted && !hasTried),
     join,
 

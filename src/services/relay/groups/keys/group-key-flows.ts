@@ -11,8 +11,8 @@ export interface GroupMessageDoors {
    */
   refreshGroupSubs(): void;
   /**
-   * Fetches a group's new messages from its store. False if that wasn't possible, or if another
-   * identity signed in meanwhile.
+   * Fetches a group's new messages and its list of members. Fails if the store doesn't answer.
+   * Returns false if the pull couldn't begin, or if another identity signed in meanwhile.
    */
   pullGroup(groupId: string): Promise<boolean>;
   /** Reads the group's last messages before the group is removed from this device. Never fails. */
@@ -35,8 +35,8 @@ export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;
  *     somebody is removed ..... the owner makes a new key, and gives it to all remaining members
  *     a device lacks a key .... it asks; the owner's device makes a new one if nobody answers
  *
- * If the build setting `GROUP_KEY_STEP` is off, no key follows from another, and only the owner
- * gives keys.
+ * If the build setting `GROUP_KEY_STEP` is off, no key follows from another, and in private groups
+ * only the owner gives keys.
  */
 export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessageDoors) {
   const recoveries = createKeyRecoveries(ports);
@@ -51,7 +51,7 @@ export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessag
      */
     clearKeyRecovery: recoveries.clearKeyRecovery,
 
-    /** Forgets which keys the former identity was looking for, because another one signs in. */
+    /** Forgets which keys this device was looking for, because messaging stops. */
     clearKeyState(): void {
       recoveries.forgetAll();
       forgetFollowUps();

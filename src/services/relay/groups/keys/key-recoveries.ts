@@ -25,8 +25,8 @@ const FEWEST_ATTEMPTS = 2;
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
 /**
- * The pause between two requests for a key grows by this time for each member of the group, because
- * each request keeps many phones busy.
+ * In large private groups, the pause between two requests for a key can grow to this time for each
+ * member, because each request keeps many phones busy.
  */
 const PAUSE_PER_MEMBER_MS = 1000;
 
@@ -65,8 +65,9 @@ export function createKeyRecoveries({
   }
 
   /**
-   * Calls `look` again and again while the group's key is missing. The members who have the key may
-   * be offline now, and it could take long until something else asks for it.
+   * Calls `look` after a pause if the group's key is still missing then. The pauses get longer. The
+   * members who have the key may be offline now, and it could take long until something else asks
+   * for it.
    */
   function lookAgain(groupId: string, look: () => Promise<void>, members = 0): void {
     const last = looks.get(groupId);
@@ -96,8 +97,8 @@ export function createKeyRecoveries({
 
   return {
     /**
-     * Runs `recover` to search for a group's key, or for the key of one epoch. Only one search runs
-     * at a time, and not too often.
+     * Runs `recover` to search for a group's key, or for the key of one epoch. For each key, only
+     * one search runs at a time, and not too often.
      */
     run: (did: Did, groupId: string, recover: () => Promise<void>, epoch?: number): Promise<void> =>
       gate.run(gateKey(did, groupId, epoch), recover),

@@ -37,7 +37,10 @@ interface GroupEpoch {
    * because they don't have that key.
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
-  /** Whether this device has the key of the epoch, or can derive it from the one before. */
+  /**
+   * Whether this device has the key of the epoch, or can derive it from an older one. Also true if
+   * it has no key of the group at all, because sending then fails anyway.
+   */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
   /**
@@ -70,7 +73,10 @@ interface Group {
    * sends later don't wait for it again.
    */
   awaitedEpoch: number | undefined;
-  /** Whether the group can't be written to until its new key has arrived. */
+  /**
+   * Whether one of the user's texts has failed since the last connection, because the group's new
+   * key was missing.
+   */
   isSilent: boolean;
   /**
    * Runs the checks for a newer group key one after another. Otherwise a text could be sent before
@@ -146,15 +152,16 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
 
   return {
     /**
-     * Waits until the group's current key is here, and fails if it doesn't come. If the store can't
-     * be asked, the text is sent with the key that is here, but with three exceptions. It fails if
-     * another identity has signed in meanwhile. It fails if this user was removed from the group,
-     * because members would ignore the text. And it fails without a network, because the text would
-     * otherwise be sent unchecked later.
+     * Waits until the group's current key is here. Fails if it doesn't come and a removed member
+     * may have the older one. If the store doesn't answer, the newest key that is known counts.
+     * Also fails if this user was removed from the group, because members would ignore the text, if
+     * there is no network, because the text would otherwise be sent unchecked later, or if another
+     * identity has signed in meanwhile.
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
       // Without the build setting `GROUP_KEY_STEP`, the group's key stays the same when somebody
-      // joins, so this user's text needn't wait for a newer key.
+      // joins, although a new epoch begins. So the epoch doesn't tell whether this device lacks a
+      // newer key, and texts don't wait for one.
       if (!GROUP_KEY_STEP) return;
       const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
       const group = groupOf(groupId);

@@ -43,8 +43,8 @@ export function createGroupBroadcasts({
   });
 
   /**
-   * Shows a line in the group's chat, unless the user has left the group or another identity has
-   * signed in.
+   * Shows a line in the group's chat, unless the user has left the group meanwhile, or another
+   * identity has signed in that isn't in it.
    */
   function show(groupId: string, row: GroupRow): void {
     if (groupStore.getMyGroup(groupId)) chats.appendIncomingGroupMessage(groupId, row);
@@ -87,7 +87,10 @@ export function createGroupBroadcasts({
   return {
     sendOwedLines,
 
-    /** Shows a system line in the group and sends it to the members. Never fails. */
+    /**
+     * Shows a system line in the group and sends it to the members. While messaging doesn't run,
+     * the line appears only on this device. Never fails.
+     */
     async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
       const session = account.session();
       if (!session) return chats.appendLocalGroupSystemMessage(groupId, text);
@@ -96,7 +99,8 @@ export function createGroupBroadcasts({
     },
 
     /**
-     * Shows a meeting in its group's chat and sends it to the members. Returns whether it was sent.
+     * Sends a meeting's record to the members of its group. Shows it in the chat here only if that
+     * has worked, and returns whether it has.
      */
     async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean> {
       const sent = await sendGroup(groupId, frameMeetingRecord(meeting)).catch(

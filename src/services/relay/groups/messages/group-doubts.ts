@@ -50,7 +50,7 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
     /**
      * Remembers senders whose messages were left out of the chat because of what the store said
      * about them or their key, which may be a lie. `cursor` is a place in the store before these
-     * messages. More messages of the same sender add no entry, so forged messages can't fill the
+     * messages. Only a limited number of senders is kept, so forged messages can't fill the
      * storage.
      */
     async note(doubts: readonly Doubt[], cursor: PullCursor | undefined): Promise<void> {

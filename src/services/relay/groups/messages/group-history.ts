@@ -40,9 +40,9 @@ const LAST_TRIES_MS = [0, 2000, 10_000, 30_000];
  */
 const REFRESH_MS = 10 * 60_000;
 /**
- * When the chat says that the group's name, avatar or members have changed, they are fetched after
- * a random delay between these. A new avatar may still be uploading, and not all members should ask
- * at the same moment.
+ * When a system line tells of a change, the group's name and avatar are fetched after a random
+ * delay between these. A new avatar may still be uploading, and not all members should ask at the
+ * same moment.
  */
 const NEWS_MS = { min: 4000, max: 12_000 };
 
@@ -81,7 +81,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
    * `again`: it has to ask once more, for example about newer messages.
    */
   const asking = new Map<string, { again: boolean }>();
-  /** Groups whose new name or members must still be fetched. */
+  /** Groups whose new name and avatar must still be fetched. */
   const changed = new Set<string>();
   /** When the name and members of each group were last fetched, by identity and group. */
   const refreshedAt = new Map<string, number>();
@@ -258,9 +258,10 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
     },
 
     /**
-     * Asks the store about live messages whose sender this device doesn't know as a member. The
-     * store keeps only messages of members. It may receive a message later than this phone, so it
-     * is asked again after a pause. Failed requests are repeated.
+     * Looks in the store for live messages that this device has left out, for example because it
+     * doesn't know their sender as a member. The store keeps only messages of members. It may
+     * receive a message later than this phone, so it is asked again after a pause. Failed requests
+     * are repeated.
      */
     async askStore(groupId: string): Promise<void> {
       const session = account.session();
@@ -316,7 +317,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       await open?.reader.process(wireToGroupMessage(reaction));
     },
 
-    /** Ignores the results of pulls that still run, because another identity signs in. */
+    /** Ignores the results of pulls that still run, because messaging stops. */
     forgetPulls(): void {
       for (const pull of pulls.values()) pull.reset();
       pulls.clear();

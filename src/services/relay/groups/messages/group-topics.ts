@@ -15,8 +15,8 @@ import type { NormalIntake } from './normal-intake';
 import type { PrivacyIntake } from './privacy-intake';
 
 /**
- * Older live messages are ignored. Anybody can publish an old message again, while the store gives
- * each message only once.
+ * Live messages that are older than this are fetched from the store instead. Anybody can publish an
+ * old message again, while the store gives each message only once.
  */
 const LIVE_FOR_MS = 5 * 60_000;
 

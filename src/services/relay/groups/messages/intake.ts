@@ -32,11 +32,12 @@ export interface GroupReader {
    * fetched list of the group's members, because somebody may have joined since.
    */
   newPage(): void;
-  /** Looks up the senders' keys that are needed to decrypt the messages of a page. Never fails. */
+  /** Looks up the account keys that check the signatures of a page's messages. Never fails. */
   prepare(messages: readonly Message[]): Promise<void>;
   /**
-   * Decrypts a stored message and adds it to the group's chat. Fails if its sender can't be checked
-   * now. The message then has to be fetched again.
+   * Decrypts a stored message and adds it to the group's chat. Fails if that isn't possible now,
+   * for example because the store doesn't say whether the sender is a member. The message then has
+   * to be fetched again.
    */
   process(message: Message): Promise<Intake>;
   /**

@@ -43,8 +43,8 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
 /**
  * Hides live texts that the group's store has refused. The relay delivers what anybody writes to
  * a group. This phone may learn late that somebody was muted or removed, or that the group was
- * dissolved. Until then it shows texts that nobody else will ever see. So it then looks for these
- * people's last texts in the store:
+ * dissolved. Until then it shows texts that members who are offline never get. So it then looks for
+ * these people's last texts in the store:
  *
  *     the store has the text ............... it stays
  *     the store has refused it ............. it is set aside, and returns if it arrives again
@@ -61,7 +61,7 @@ export function createLiveTextReview({
   findRefused,
   findStored,
 }: LiveTextReviewPorts) {
-  /** Texts that the store is known to have, so that it isn't asked again. */
+  /** Texts that stay in the chat, so that the store isn't asked about them again. */
   const kept = new Set<MessageRowId>();
   /**
    * This phone hides received texts that the store seems to have refused. This is when it last
@@ -135,9 +135,9 @@ export function createLiveTextReview({
   }
 
   /**
-   * Hides texts in the group's chat that its store has refused. If `isOver`, the user no longer
-   * belongs to the group, and everybody's texts are checked, because this device can't tell who may
-   * write.
+   * Hides texts in the group's chat that its store has refused. If `isOver`, the group was
+   * dissolved or the user no longer belongs to it. Then everybody's texts are checked, because this
+   * device can't tell until when each member could write.
    */
   return (groupId: string, isOver = false): Promise<void> =>
     reviews.run(`${account.session()?.did}:${groupId}:${isOver}`, () => review(groupId, isOver));

@@ -46,7 +46,8 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  *     stored, with a wrong signature .... left out, with a doubt unless the sender's account key
  *                                         has fitted an earlier message
  *     stored, by somebody muted ......... left out, with a doubt
- *     stored, its key can't exist ....... left out, with a doubt
+ *     stored, its key can't come ........ left out, with a doubt unless it was written before this
+ *                                         user joined
  *
  * Only the store says who is a member or muted, which account key checks a signature, and which
  * epochs there are. It may lie, so a doubt is noted when its answer has excluded a message, and
@@ -176,9 +177,9 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       let refresh: ReturnType<typeof normalGroups.refreshGroupState> | undefined;
 
       /**
-       * Looks up a message's sender among the members and former members. The store isn't asked
-       * about each stranger: such a request could fail every time, and the message would be read
-       * again for ever.
+       * Looks up a message's sender among the members and former members. Strangers are left out
+       * before anybody looks for their account keys: that could fail every time, and the message
+       * would be read again for ever.
        */
       async function findSender(body: DidHex): Promise<Sender | undefined> {
         const known = memberIn(groupStore.getGroupMembers(groupId), body);
@@ -266,9 +267,9 @@ function createKeyLookUp(message: Message, { deps }: Recipient) {
     },
 
     /**
-     * Called if a message's signature doesn't fit the sender's account key. The message is left
-     * out. If the store later names another key, the message is read again, unless earlier messages
-     * have proven the present key.
+     * Leaves out a message that is damaged, or whose signature doesn't fit the sender's account
+     * key. In the second case it is read again if the store later names another key, unless earlier
+     * messages have proven the present one.
      */
     leaveOut(): Intake {
       if (word === undefined || deps.isAccountIkProven(sender)) return 'done';

@@ -24,8 +24,8 @@ import { isToldAlready } from './told-lines';
 export type GroupSource = 'waku' | 'store';
 
 /**
- * Whether the message was added to the chat. "muted": it wasn't, because the sender may not write
- * now, as far as this phone knows.
+ * What became of a message. "muted": it was left out, because its sender was muted as far as this
+ * phone knows.
  */
 type Merged = 'done' | 'muted';
 
@@ -40,13 +40,14 @@ export interface NormalMergePorts
     | 'calls'
     | 'lookUpNameForOthers'
   > {
-  /** Fetches the group's new name, avatar or members after a system line has told of a change. */
+  /** Fetches the group's new name or avatar after a system line has told of a change. */
   followNews(groupId: string): Promise<void>;
 }
 
 /**
  * Adds a member's message to the chat of a normal group, and applies edits and reactions there.
- * Fails for a call signal while the code for calls isn't ready.
+ * Fails for a call signal while the code for calls isn't ready, and for a stored text while the
+ * store doesn't say whether its sender is still muted.
  */
 export function createNormalMerge({
   account,
@@ -137,16 +138,15 @@ export function createNormalMerge({
   ): Promise<Merged> {
     const { rawGroupId: groupId, messageType, ts, id, senderDidHex } = item;
     const { role } = sender;
-    // Drops the message if the user has left the group meanwhile. It would bring the conversation
-    // back.
+    // If the user has left the group meanwhile, the message would bring the conversation back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
     absorbGroupHlc(item);
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);
     else if (messageType === UNKNOWN_MSG_TYPE)
       console.warn('[merge] 群消息类型未知,已丢弃 id=', id);
-    // The sender's present mute only counts for live texts. Stored ones may be older than the mute,
-    // and the store has refused most texts of muted people anyway.
+    // A live text is left out if its sender is muted now. A stored one may be older than the mute,
+    // so `isSilenced` compares the times.
     else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
     else if (source === 'store' && (await isSilenced({ groupId, senderDidHex, role, ts }))) {
       return 'muted';

@@ -63,8 +63,9 @@ export function createNormalSenders({
     });
 
   /**
-   * Asks the store whether the whole group is muted, and whether this user is. Returns the group's
-   * record. Fails if the user is no longer a member.
+   * Asks the store whether the whole group is muted, and whether this user is, and saves the
+   * answers. Returns the group's record. Fails if the user is no longer a member, or the group was
+   * dissolved.
    */
   async function readMutes(groupId: string, did: Did): Promise<GroupRecord | null> {
     const [group, membership] = await Promise.all([
@@ -176,8 +177,8 @@ export function createNormalSenders({
     ): Promise<SendConfirmation> {
       const { session } = runningFor(account);
       const { deviceId } = session;
-      // System lines, such as "Ann was removed", have no `keepOrder`. They don't wait for the
-      // group's newest key, because they can be sent before it is made.
+      // System lines, such as "Ann was removed", and records of meetings have no `keepOrder`. They
+      // don't wait for the group's newest key, because it may only be made after them.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
       const publish = () =>

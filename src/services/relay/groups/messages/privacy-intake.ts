@@ -72,7 +72,8 @@ export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
  *     live, by anybody else ............. the store is asked, which keeps only what members sent
  *     stored, by a member or former one . decrypted and merged, or held until its key is here
  *     stored, by a stranger ............. left out, and noted as a doubt
- *     stored, its key can't exist ....... left out, and noted as a doubt
+ *     stored, its key can't come ........ left out, and noted as a doubt unless it was written
+ *                                         before this user joined
  *
  * Only the store says who is a member and which epochs there are. For each doubt, `doubt-review`
  * finds out whether the store has lied.
@@ -169,8 +170,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   }
 
   /**
-   * Whether this user may have the epoch's key: the epoch has begun, and not before they joined. If
-   * so, this also asks other members for the key.
+   * Whether this user can get the epoch's key. They can't if the epoch began before they joined, or
+   * if the store says that it hasn't begun. Otherwise, this also asks other members for the key.
    */
   const mayGetKey = async (
     keyEpoch: number,
@@ -179,7 +180,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   ): Promise<boolean> =>
     isReadable(keyEpoch, members, identity) && keys.noteMissingPrivacyKey(groupId, keyEpoch);
 
-  /** Decrypts a message. `readRoster` asks the store for the members. */
+  /** Decrypts a message and adds it to the chat. `readRoster` asks the store for the members. */
   async function open(
     message: Message,
     to: Recipient,
@@ -192,8 +193,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
         const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // Whether the message can't be decrypted because a member has given this device a false
-        // key. The message itself may be fine.
+        // Whether the message can't be decrypted because this device has a false key, which a
+        // member may have sent. The message itself may be fine.
         const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
         return isFalse ? null : key;
       },
@@ -335,7 +336,7 @@ const nobody = (error: unknown): Roster => {
   return [];
 };
 
-/** Reads received bytes. Returns null if they are damaged. */
+/** Reads received bytes. Returns null if they are damaged or the key is wrong. */
 function attempt<T>(read: () => T): T | null {
   try {
     return read();

@@ -63,8 +63,7 @@ export function createPrivacyMerge(
     const { rawGroupId: groupId, messageType, ts, id } = item;
     absorbGroupHlc(item);
     absorbOwnSeq(self, item);
-    // Drops the message if the user has left the group meanwhile. It would bring the conversation
-    // back.
+    // If the user has left the group meanwhile, the message would bring the conversation back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return;
     if (messageType === MSG_TYPE.EDIT) applyEdit(item);
     else if (messageType === MSG_TYPE.REACTION) applyReaction(item);

@@ -104,8 +104,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   }
 
   /**
-   * Fails if this user is no longer a member. Nobody tells people who were removed, so the store is
-   * asked. After a group was dissolved, its members still count as members.
+   * Fails if this user is no longer a member, or the group was dissolved. Nobody tells people who
+   * were removed, so the store is asked. It still counts the members of a dissolved group, so both
+   * are checked.
    */
   async function requireMember(groupId: string): Promise<void> {
     const identity = await getGk(runningFor(account).session.did, groupId);
@@ -133,8 +134,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
-      // This user's keys for the group are deleted when they leave it or are removed, so they are
-      // no longer a member.
+      // This user's keys for the group are deleted when they leave it, so they are no longer a
+      // member.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);

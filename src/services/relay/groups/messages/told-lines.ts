@@ -6,7 +6,7 @@ import { orderOf } from '@/services/chat/message-order';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 
-/** Two equal system lines tell of the same event if less time than this lies between them. */
+/** Two system lines can only tell of the same event if less time than this lies between them. */
 const TOGETHER_MS = 5 * 60_000;
 
 interface Line {

@@ -31,7 +31,7 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
    * to be false.
    */
   const known = new Map<PeerDeviceAddress, { ikPub: string; accountIkPub: string }>();
-  /** Device ids that messages have named, but that the sender's account never had. */
+  /** Device ids that messages have named, but that the sender's account has never listed so far. */
   const foreign = new Set<PeerDeviceAddress>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
@@ -62,8 +62,8 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
     },
 
     /**
-     * The identity key that the account key has certified for a device. Undefined if it wasn't
-     * looked up yet, or if another account key has certified it.
+     * The identity key that the account key has certified for a device. Undefined if none is known,
+     * for example because the device was removed.
      */
     ikOf(address: PeerDeviceAddress, accountIkPub: string): string | undefined {
       const device = known.get(address);

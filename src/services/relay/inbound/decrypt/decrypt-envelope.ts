@@ -20,7 +20,7 @@ export interface SenderKeys {
   peerAccountIkPub: string;
   /** The identity key that the account has certified for the sending device, if it is known. */
   peerDeviceIkPub: string | undefined;
-  /** Whether the sender's account never had the device that the message names. */
+  /** Whether the sender's account has never listed the device that the message names. */
   isForeign: boolean;
   /** Whether the message comes from another device of this user. */
   isOwn: boolean;
@@ -41,8 +41,8 @@ interface DecryptContext extends SenderKeys {
 type SealedMessage = Pick<RelayEnvelope, 'bundle' | 'helloParams'>;
 
 /**
- * The code of the error if the sending device must be looked up before the message can be
- * decrypted.
+ * The code of the error if a handshake can't be checked, because no certified key of the sending
+ * device is known.
  */
 export const DEVICE_UNKNOWN = 'ERR_DEVICE_UNKNOWN';
 /** The code of the error if a handshake wasn't made by the device that it names. */
@@ -80,7 +80,10 @@ export function decryptEnvelope(
   return answer(handshake, sealed, context, maxSkip);
 }
 
-/** The handshake with which the sender began the session, if this device hasn't answered it yet. */
+/**
+ * The handshake with which the sender began the session. It is attached to every message until the
+ * sender gets an answer.
+ */
 export function handshakeFor(
   { bundle, helloParams }: SealedMessage,
   deviceHex: string,
@@ -94,7 +97,7 @@ export function handshakeFor(
 
 /**
  * How many missing messages may be skipped to decrypt this one. The user's own devices may skip
- * more, but only at the first attempt, and if the message is encrypted for a single device.
+ * more, but only if the message has a single key for this device to try, and hasn't failed before.
  * Otherwise forged or repeated messages could keep this device busy.
  */
 const maxSkipOf = (
@@ -105,8 +108,9 @@ const maxSkipOf = (
 
 /**
  * Checks that the message's author encrypted it for this device, because anybody who got a message
- * could encrypt it again for others in its author's name. A removed device has no certified key to
- * compare: its messages are accepted if their nonce proves that they were encrypted for this user.
+ * could encrypt it again for others in its author's name. If no certified key is known to compare,
+ * for example of a removed device, the nonce must prove that the message was encrypted for this
+ * user. For the user's own devices, that isn't enough.
  */
 function checkSender(
   envelope: RelayEnvelope,

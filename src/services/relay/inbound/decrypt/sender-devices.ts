@@ -119,9 +119,9 @@ function withoutCopy(archive: SessionArchive, session: RatchetSession | null): S
 /**
  * Saves the changed sessions, and the archives of earlier ones, in an order that loses no session
  * if the app ends in between. A session that leaves the archive stays there until it is saved as
- * the current one. The id of a handshake is saved only after the session that answers it.
- * Otherwise, after an interruption, the handshake would count as answered while this device still
- * used its former session.
+ * the current one. If the new session answers a handshake, `currentId`, the id of that handshake,
+ * is saved only after the session. Otherwise, after an interruption, this device would refuse the
+ * handshake while it still used its former session.
  */
 export async function saveSenderDevices(
   storage: SessionStorage,

@@ -27,8 +27,8 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
   const escapeRounds = new Map<PeerDeviceAddress, number>();
 
   /**
-   * Sends an empty receipt to the peer's device. If there is no session with it any more, this
-   * begins a new one. The peer's user doesn't notice it.
+   * Sends an empty receipt to all devices of the peer. If there is no session with `deviceHex` any
+   * more, this begins a new one. The peer doesn't see the receipt.
    */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = account.session();
@@ -54,7 +54,10 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
     }
   }
 
-  /** Retires a broken session. The messages that it couldn't decrypt stay in the journal. */
+  /**
+   * Retires a broken session and begins a new one. The messages that it couldn't decrypt stay in
+   * the journal.
+   */
   async function condemn(peer: DidHex, deviceHex: string, reason: string): Promise<void> {
     const session = account.session();
     if (!session) return;

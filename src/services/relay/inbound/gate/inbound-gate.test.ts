@@ -35,10 +35,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/**
- * The message at a position of the peer's chain. Its number and its content are one higher than the
- * position.
- */
+/** The message at a position of the peer's chain. Its number is one higher than the position. */
 function at(position: number, messageType: number = MSG_TYPE.MESSAGE, chain = 5): RelayEnvelope {
   const wrap = new Uint8Array(48).fill(chain);
   new DataView(wrap.buffer).setUint32(36, position);

@@ -31,7 +31,10 @@ export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
  * saved, or `abort` if saving fails.
  */
 export interface GatedBatch {
-  /** The messages whose turn it is, with their plaintext, in the order of the conversation. */
+  /**
+   * The messages that needn't wait for others, in the order of the conversation. Those that
+   * couldn't be decrypted have no plaintext.
+   */
   messages: RelayEnvelope[];
   /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;

@@ -3,7 +3,7 @@ export const BUF_MAX = 512;
 
 /**
  * How many messages the gate remembers as handled while an earlier one is missing. If a pull
- * repeats a forgotten one, it is decrypted again.
+ * repeats a forgotten one, this device tries in vain to decrypt it again.
  */
 export const RELEASED_MAX = 5000;
 
@@ -59,7 +59,7 @@ export function createOrderGate<Entry>() {
 
     /**
      * The position in the chain of the first message that the caller hasn't handled yet. The caller
-     * saves it as the progress. Null before the first message.
+     * saves it as the progress. Null before the first message, unless `prime` was called.
      */
     safeProgress(): number | null {
       if (head === null) return null;

@@ -24,8 +24,9 @@ const GAP_ROUNDS = 3;
 const UNOPENED_MAX = 256;
 
 /**
- * How far a message's time may be ahead of the server's. No signature covers that time, and a false
- * one must not make all later messages count as repeats.
+ * Messages that aren't newer than the saved time of the last decrypted one may count as repeats. No
+ * signature covers a message's time, so the saved one is at most this far ahead of the server's.
+ * Otherwise a false time would make all later messages look like repeats.
  */
 const CLOCK_AHEAD_MS = 60_000;
 
@@ -46,8 +47,8 @@ export interface GateRun {
   backoff: BypassBackoff;
   breathe(): Promise<void>;
   /**
-   * Whether something urgent, such as sending a text, waits for the session lock. The rest of the
-   * messages is then left for another batch.
+   * Whether to leave the rest of the messages for another batch, because something urgent, such as
+   * sending a text, waits for the session lock.
    */
   mustGiveWay(): boolean;
   output: RelayEnvelope[];
@@ -88,8 +89,7 @@ export async function runChain(
 }
 
 /**
- * Whether `runChain` was interrupted and has left messages whose turn it is. Only valid after it
- * has ended.
+ * Whether messages are left whose turn it is, because something urgent has interrupted `runChain`.
  */
 export const hasMoreInTurn = ({ order }: Chain): boolean => order.peek() !== null;
 

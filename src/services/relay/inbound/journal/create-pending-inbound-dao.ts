@@ -21,8 +21,8 @@ export interface PendingHead {
   /** Why the last attempt to decrypt the message failed. */
   reason: PendingReason | null;
   /**
-   * The number of the newest session with the sending device when the message was written into the
-   * journal. Each new session gets the next number. -1 if unknown.
+   * How many sessions with the sending device had been dropped when the message was written into
+   * the journal. This tells which session should decrypt it. -1 if unknown.
    */
   gen: number;
 }
@@ -236,8 +236,8 @@ export function createPendingInboundDao({
     },
 
     /**
-     * Writes a message. If it is there already, its plaintext stays, and so does the reason why it
-     * couldn't be decrypted.
+     * Writes a message that isn't decrypted. If the journal already has it decrypted, nothing
+     * changes.
      */
     putPending: (
       db: AccountDb,

@@ -55,14 +55,14 @@ export interface InboundJournalPorts {
   >;
   dispatcher: MessageDispatcher;
   owed: Pick<OwedMessages, 'placeOwed'>;
-  /** The journal's storage. `open` gives null while the database of another identity is open. */
+  /** The journal's storage. `open` gives null while the identity's database isn't open. */
   store: { open(did: Did): JournalStore | null };
 }
 
 export type InboundJournal = ReturnType<typeof createInboundJournal>;
 
 /**
- * Saves every received message before the keys that decrypted it are deleted, and keeps it until it
+ * Saves received messages before the keys that decrypted them are deleted, and keeps each until it
  * is part of its conversation. If anything interrupts that, the message is added later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
@@ -136,7 +136,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
 
   /**
    * Adds a message to its conversation. If it is a request for a group key, answers it, but only
-   * once even if it arrives several times.
+   * once even if it arrives several times at once.
    */
   async function mergeGuarded(
     message: RelayEnvelope,

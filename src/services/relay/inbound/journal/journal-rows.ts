@@ -45,8 +45,8 @@ export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
 });
 
 /**
- * How many sessions with each sending device there have been, which tells the current one from
- * earlier ones. The map's keys are the addresses of the devices.
+ * How many sessions with each sending device were dropped before the current one. The map's keys
+ * are the addresses of the devices.
  */
 export async function sessionGens(
   messages: readonly RelayEnvelope[],

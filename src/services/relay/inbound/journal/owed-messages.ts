@@ -27,7 +27,9 @@ export interface OwedJournal {
 }
 
 export interface OwedMessagesPorts {
-  /** The journal in the open database. Null while no identity's database is open. */
+  /**
+   * The signed-in identity's journal. Null while messaging is stopped or the database is closed.
+   */
   open(): OwedJournal | null;
   chats: Pick<
     MessageApi,
@@ -59,8 +61,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     placeOwed,
 
     /**
-     * Whether messages of the peer wait in the journal. For most peers none do, and the caller can
-     * then skip the other functions here.
+     * Whether the journal may have messages of the peer. For most peers it has none, and the caller
+     * can skip all that it does with such messages.
      */
     async keepsAny(peer: Did): Promise<boolean> {
       const rows = await open()
@@ -91,8 +93,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     },
 
     /**
-     * Shows a line for each message that can't be read. The messages stay in the journal, because
-     * some may still be decrypted.
+     * Shows a line for each message of the device that several attempts couldn't decrypt. The
+     * messages stay in the journal, because some may still be decrypted.
      */
     async showOwedAsUnreceivable(peer: DidHex, deviceHex: string): Promise<void> {
       const journal = open();

@@ -69,9 +69,10 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Whether the owner can't derive the key that the member needs. That can happen after somebody
-   * has left and joined again, because the list of members no longer shows when they first joined.
-   * False if the owner has other devices, which may have the key.
+   * Whether the owner can't derive the key that the member needs. For that, the list of members
+   * must show everybody who has joined since the owner's newest key was made. If somebody has left
+   * and joined again, it only shows the second time. False if the owner has other devices, which
+   * may have the key.
    */
   async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};
@@ -90,7 +91,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     const { did: self } = session;
     if (!isOwner(groupId) || bodyOf(member) === bodyOf(self)) return;
     if (await hasAnnouncedJoin(self, groupId, member)) return;
-    // Looks up how and when the member has joined, because not only newcomers ask for the key.
+    // Looks up whether and how the member has joined, because not only newcomers ask for the key.
     // Members who have lost it do, and so do people who don't know yet that they were removed.
     const membership = await getMembership(groupId, member);
     if (membership?.status !== 'active' || !LINK_SOURCES.includes(membership.source ?? '')) return;

@@ -135,7 +135,7 @@ export function createKeyGiving(
   }
 
   /**
-   * Sends all remaining members a new key after a removal. The removed member doesn't get it, and
+   * Sends a new key to all members, for example after one was removed. That one doesn't get it, and
    * can't read on.
    */
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
@@ -239,8 +239,8 @@ export function createKeyGiving(
     serve,
 
     /**
-     * Sends the group's current key to these members. Never fails: members who miss the key will
-     * ask for it.
+     * Sends the group's current key to new members. Never fails: those who can't be reached are
+     * sent it later. They don't know of the group yet, so they won't ask.
      */
     async distributeGroupKey(
       groupId: string,

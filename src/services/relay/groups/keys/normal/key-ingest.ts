@@ -55,8 +55,8 @@ export function createKeyIngest(
   const followUps = new Map<string, Promise<boolean>>();
 
   /**
-   * Fetches the group's messages and its list of members after a new key has arrived, because the
-   * key often means that a member was removed. Returns false if the messages couldn't be fetched.
+   * Fetches the group's messages, which a new key may decrypt, and its list of members, because a
+   * new key often means that one was removed. Returns false if the messages couldn't be fetched.
    */
   async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
     await normalGroups.refreshGroupState(groupId, session.did);
@@ -78,7 +78,7 @@ export function createKeyIngest(
     followUps.set(entry, work);
     void work.then((isDone) => {
       // If the group's messages couldn't be fetched, the entry is removed from `followUps`, so that
-      // another message with the same key leads to a new attempt.
+      // they are fetched again if the owner sends the same key once more.
       if (!isDone && followUps.get(entry) === work) followUps.delete(entry);
     });
   }
@@ -119,8 +119,8 @@ export function createKeyIngest(
   }
 
   /**
-   * Tells the user's other devices of a new group. A device only knows the groups in the user's
-   * list, and those to which it was added itself.
+   * Adds a group to the user's list, and has the user's other devices read that list. They may have
+   * refused the group's key, because only this device knows that the user has asked to join.
    */
   async function tellOwnDevices(groupId: string, self: Did): Promise<void> {
     await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member' });

@@ -27,8 +27,8 @@ import { type KeyRequests, OWNER_ANSWERS_MS } from './key-requests';
 
 const GROUPS_AT_ONCE = 2;
 /**
- * How long a newcomer's device goes on asking for the group's key. By then, its question has
- * reached everybody who could answer.
+ * A newcomer's device asks for the group's key again after longer and longer pauses, until the next
+ * one would take this long. Then it asks only as often as any device that lacks a key.
  */
 const LAST_QUESTION_MS = 60_000;
 
@@ -120,7 +120,7 @@ export function createKeyRecovery(
       // Asks again later, because the members who were asked may not use the app any more. Others
       // may be online by then, or the owner can create a new key.
       recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
-      // Nobody has this key, because the owner was interrupted before making it. So it is made now.
+      // This device still has to make the key, so nobody else can have it.
       if (isOwed) return ownerRekey(session, group);
 
       await step(recoveries.noteMiss(self, groupId));
@@ -156,8 +156,6 @@ export function createKeyRecovery(
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
-      // Notes that the group needs a new key, unless that was noted before, for example when a
-      // member was removed.
       if (!(await isRotationOwed(self, groupId))) await noteOwedRotation(self, groupId);
       const beginAfter = async (epoch: number) => (await rekeyGroup(groupId, epoch)).newEpoch;
       const epoch = await beginOwedEpoch(self, groupId, keyEpoch, beginAfter);
@@ -222,8 +220,8 @@ export function createKeyRecovery(
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');
       await drawKey(session, groupId, epoch, removed).catch((error) => {
-        // Nothing can be written to the group without its new key, so this device may ask for it
-        // again without the usual pause.
+        // Nothing can be written to the group without its new key, so this device tries again to
+        // make and send it, without the usual pause.
         recoveries.allowNext(session.did, groupId);
         recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
         throw error;

@@ -54,8 +54,8 @@ export function createKeyRequests({
     epoch?: number,
   ): Promise<boolean> {
     if (!account.sameAccount(session)) return false;
-    // Sends the request. Some members no longer have any device, which isn't an error. If the relay
-    // refuses a message, that is logged as a warning.
+    // A failure is only logged as information, because some members no longer have any device. If
+    // the relay refuses the message, `sendPlaintext` logs a warning itself.
     const sent = await sendPlaintext(target, encodeKeyReqFrame(groupId, epoch), {
       messageType: MSG_TYPE.GROUP_KEY_REQ,
     }).catch((error) => console.info('[relay-service] 补钥请求发送失败:', messageOf(error)));

@@ -91,7 +91,8 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   const before = ann.lines.length;
   const ask = (member: KeyPhone) =>
     ann.flows.onGroupKeyReq(hexToBytes(bodyOf(member.did)), hexToBytes(groupId));
-  // Two devices of the newcomer and one of another member ask for the key at the same time.
+  // `ask` stands for a second device of the newcomer Cat, and for Ben's. All three ask for the key
+  // at the same time.
   await Promise.all([cat.flows.onGroupJoined(groupId, ownerDid), ask(cat), ask(ben)]);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);
@@ -245,7 +246,7 @@ test('a removal counts although its store has named a later epoch for an earlier
   await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toEqual([0, 9, 10]));
   expect(await cat.keysOf(groupId)).not.toContain(10);
 
-  // The store names an epoch so high that no later one could follow. No key is made for that epoch.
+  // The store names an epoch far ahead of the group's keys. No key is made for that epoch.
   await ann.normalGroups.removeGroupMember(groupId, ben.did);
   const far = ann.flows.rotateGroupKeyAfterKick(groupId, 2 ** 40, ben.did);
   await expect(far).rejects.toThrow();

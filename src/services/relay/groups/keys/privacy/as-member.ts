@@ -24,9 +24,9 @@ export type MemberPorts = Pick<GroupFlowPorts, 'account' | 'groupStore'>;
 const GONE = new Error('gone');
 
 /**
- * Runs a task as a member of a private group. Everything that the task waits for goes through
- * `step`. If the user signs out, or leaves and joins again, the task ends there and gives
- * undefined: it must not store or send anything under the wrong name.
+ * Runs a task as a member of a private group. If the user signs out, or leaves and joins again, the
+ * task ends at its next `step` and gives undefined, because it must not store or send anything
+ * under the wrong name.
  */
 export async function asMember<T>(
   ports: MemberPorts,

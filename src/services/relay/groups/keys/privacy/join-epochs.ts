@@ -6,8 +6,8 @@ import type { PrivacyGroupMember } from '@/services/groups/requests/group-types'
 type Roster = readonly Pick<PrivacyGroupMember, 'joinedEpoch'>[];
 
 /**
- * Returns a function that tells whether an epoch began because somebody joined. Otherwise it began
- * with a removal.
+ * Returns a function that tells whether an epoch began because somebody joined. Members derive the
+ * key of such an epoch from the previous key.
  */
 export function joinsOf(members: Roster): JoinEpochTest {
   const epochs = new Set(members.map(({ joinedEpoch }) => joinedEpoch));

@@ -24,8 +24,8 @@ interface KeyAnswersPorts extends MemberPorts {
 }
 
 /**
- * Answers members of private groups who ask for keys. The owner answers at once, or with the next
- * sync if the request is old. Each other member waits for a random time, and does nothing if
+ * Answers members of private groups who ask for keys. The owner answers at once, but old requests
+ * all together at the end of a sync. Each other member waits for a random time, and does nothing if
  * somebody else has answered by then.
  */
 export function createPrivacyKeyAnswers({
@@ -54,8 +54,8 @@ export function createPrivacyKeyAnswers({
     if (!(await upkeep.distribute(groupId, { signPub }))) return;
     givenAt.set(key, serverTimeNow());
     forgetOldest(givenAt);
-    // If the owner's other device removed a member but was interrupted before it made the new group
-    // key, this device makes that key now.
+    // Checks that this device has the group's newest key, and makes a new one if nobody has it:
+    // another device of the owner may have been interrupted after removing a member.
     if (isOwner) await upkeep.keepPrivacyKeys(groupId);
   }
 
@@ -63,8 +63,8 @@ export function createPrivacyKeyAnswers({
     noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
 
     /**
-     * Notes which members have got a key from somebody else, so that this device needn't answer
-     * their requests. Only for messages from the store, which are known to come from real members.
+     * Notes which members have already been sent a key, so that this device needn't answer their
+     * requests. Only for messages from the store, which are known to come from real members.
      */
     noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
       updateSeenAt.set(groupId, serverTimeNow());

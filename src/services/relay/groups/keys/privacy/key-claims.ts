@@ -30,7 +30,7 @@ interface KeyClaimsPorts
    * for them as well.
    */
   noteKeyUpdate(groupId: string): void;
-  /** Asks the store whether this user was removed from the group. */
+  /** Removes the group from the user's list if the store says that they are no longer a member. */
   checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;
 }
 
@@ -46,7 +46,7 @@ type Claim = 'wait' | undefined;
  * Takes keys that others have encrypted for this member:
  *
  *     from the owner ....... any key that this device hasn't got from the owner yet
- *     from a member ........ if the store lists the sender as a member and knows the key's epoch
+ *     from a member ........ a missing key, if the store lists the sender and knows the epoch
  *     from anybody else .... none
  *
  * Otherwise a removed member could give the group its next key, and read on.

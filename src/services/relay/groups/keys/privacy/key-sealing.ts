@@ -171,7 +171,7 @@ function isMeant(
 /**
  * Chooses which of the keys are sent. A member named by `signPub` gets all. Members whose requests
  * nobody has answered yet (`LateAskers`) get the newest, and the first, from which they can derive
- * the others. Everybody else gets only the newest.
+ * those up to the next removal. Everybody else gets only the newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;

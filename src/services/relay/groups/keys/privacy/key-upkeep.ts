@@ -56,8 +56,8 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
   }
 
   /**
-   * Sends the keys to all members who wait for them, with one message. If the relay is out of
-   * reach, they wait for the next attempt.
+   * Sends the keys to all members who wait for them, with one message for each key. If the relay is
+   * out of reach, they wait for the next attempt.
    */
   async function answerLateAskers(groupId: string): Promise<void> {
     const key = askersIn(groupId);

@@ -14,7 +14,10 @@ import type { PrivacyKeyRequests } from './key-requests';
 import type { KeySealing } from './key-sealing';
 import type { KeyUpkeep } from './key-upkeep';
 
-/** If a store doesn't answer, it isn't asked again for this long. */
+/**
+ * If the store doesn't answer whether the user is still in a group, a missing key doesn't cause
+ * that question again for this long.
+ */
 const PAUSE_MS = 20_000;
 
 interface MembershipChecksPorts
@@ -102,9 +105,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
     );
 
   /**
-   * If the group's owner has dissolved it, removes it from this device and returns true. Callers
-   * can't look for it in the list of groups, because that list may belong to another identity by
-   * then.
+   * If the group's owner has dissolved it, removes it from the user's list of groups and returns
+   * true.
    */
   async function dropIfDissolved(_: DeviceSession, groupId: string): Promise<boolean> {
     const isDissolved = await privacyGroups.refreshPrivacyGroupState(groupId);
@@ -161,8 +163,8 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
       const verdict = isNew ? await checkRemoval(groupId, keyEpoch) : 'member';
       if (verdict !== 'member' && verdict !== 'unknown') return false;
       // The user can't write to a group that is marked as lacking its key. Anybody can send a
-      // message that names a newer key, so the group is only marked if the store has confirmed that
-      // key, and if it hasn't arrived while the store was asked.
+      // message that names a newer key, so the group is only marked if the store or the group's
+      // owner has named that key too, and if it hasn't arrived while the store was asked.
       if (isNew && verdict === 'member' && !(await getGroupKey(did, groupId, keyEpoch))) {
         groupStore.setGroupRecovering(groupId, true);
         upkeep.lookAgain(groupId);

@@ -84,8 +84,8 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
 
   return {
     /**
-     * Begins a new epoch, but only if the store's current one is still the one that this device
-     * knows. If two devices try at once, one of them fails.
+     * Makes a new key for the group and sends it to all members. If two devices try this at once,
+     * one of them fails, because the store begins only one new epoch.
      */
     rekey: (groupId: string): Promise<void> =>
       inTurn(groupId, async () => {
