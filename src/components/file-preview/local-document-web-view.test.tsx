@@ -8,6 +8,7 @@ import {
   PDF_PASSWORD,
   packedDocument,
   pdf,
+  relation,
   slides,
   WORD,
   workbook,
@@ -117,6 +118,7 @@ test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>, string]
   ['a damaged PDF', 'pdf', () => bytesOf('%PDF-1.4 and nothing else'), 'PREVIEW_RENDER_FAILED'],
   ['an empty Word file', 'docx', () => new Uint8Array(), 'PREVIEW_RENDER_FAILED'],
   ['a picture named .ppt', 'ppt', () => bytesOf('GIF89a'), 'PREVIEW_RENDER_FAILED'],
+  ['slides of which one is listed twice', 'pptx', repeatedSlide, 'PREVIEW_RENDER_FAILED'],
   [
     'a PDF locked in an unknown way',
     'pdf',
@@ -134,6 +136,15 @@ test.each<[string, DocumentKind, () => Uint8Array | Promise<Uint8Array>, string]
   await expect.poll(() => heard).toEqual([code]);
   await expect.poll(() => files.list(PAGES)).toEqual([]);
 });
+
+/** A presentation without a list of slides. Its relations are read instead, and repeat one slide. */
+function repeatedSlide(): Promise<Uint8Array> {
+  const listed = ['s1', 's2'].map((id) => relation(id, 'slide', 'slides/slide1.xml'));
+  return slides(WORD, '', [], {
+    'ppt/presentation.xml': '<presentation/>',
+    'ppt/_rels/presentation.xml.rels': `<Relationships>${listed.join('')}</Relationships>`,
+  });
+}
 
 function replaced(bytes: Uint8Array, from: string, to: string): Uint8Array {
   const text = String.fromCharCode(...bytes).replace(from, to);

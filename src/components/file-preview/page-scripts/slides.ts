@@ -16,11 +16,7 @@ const ZIP_LIMITS = { ...RECOMMENDED_ZIP_LIMITS, maxEntryUncompressedBytes: 100 *
 async function show(): Promise<void> {
   const { buffer } = (await officeDocument()).slice();
   const files = await parseZip(buffer, ZIP_LIMITS);
-  // Normally each slide has its own part. A file that lists one slide many times is rejected,
-  // because the library would read it as often.
-  if (files.presentation.split(/sldId\s/).length - 1 > files.slides.size) {
-    throw new Error('A slide is listed twice');
-  }
+  allowOneRead(files.slides);
   const presentation = buildPresentation(files);
   const count = createElementLimit();
   const options = { pdfjs: false as const, mediaUrlCache: new Map<string, string>() };
@@ -35,6 +31,20 @@ async function show(): Promise<void> {
   await Promise.all(slides.map(({ ready }) => ready));
   fitToWidth(elements);
   post({ type: 'ready' });
+}
+
+/**
+ * Makes the map throw when a slide is read a second time. The library reads and parses a slide each
+ * time the presentation lists it, so a tiny file that lists one slide many times would fill the
+ * memory.
+ */
+function allowOneRead(slides: Map<string, string>): void {
+  const unread = new Set(slides.keys());
+  const get = slides.get.bind(slides);
+  slides.get = (path) => {
+    if (slides.has(path) && !unread.delete(path)) throw new Error('A slide is listed twice');
+    return get(path);
+  };
 }
 
 // Search hits get a white background, because slides are often dark. Charts ignore touches, because

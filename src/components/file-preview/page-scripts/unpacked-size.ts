@@ -10,6 +10,8 @@ const MAX_TAGS = 500_000;
 
 const OPENING = '<'.charCodeAt(0);
 const CLOSING = '/'.charCodeAt(0);
+/** Zip files start with "PK". */
+const ZIP_START = [0x50, 0x4b];
 
 /**
  * A file in the zip. `internalStream`, which unpacks it piece by piece, is missing in the types of
@@ -27,12 +29,10 @@ export async function limitUnpackedSize(
   document: Uint8Array,
   { maxBytes = MAX_BYTES, maxTags = MAX_TAGS } = {},
 ): Promise<void> {
-  // Older formats aren't zip files and needn't be checked. Damaged files needn't either, because
-  // the reader rejects them.
-  const { files } = await JSZip.loadAsync(document).catch(() => ({ files: {} }));
+  const zip = await openZip(document);
   let bytes = 0;
   let tags = 0;
-  for (const part of Object.values(files)) {
+  for (const part of Object.values(zip?.files ?? {})) {
     const stream = (part as unknown as Part).internalStream('uint8array');
     let isText: boolean | undefined;
     await new Promise<unknown>((resolve, reject) => {
@@ -51,6 +51,19 @@ export async function limitUnpackedSize(
         .on('end', () => resolve(undefined))
         .resume();
     });
+  }
+}
+
+/**
+ * Opens a document as a zip file. Returns `undefined` for older formats, which aren't zip files.
+ * Throws for a zip file that JSZip can't read: its unpacked size can't be checked, but the library
+ * that reads workbooks may still unpack it.
+ */
+export async function openZip(document: Uint8Array): Promise<JSZip | undefined> {
+  try {
+    return await JSZip.loadAsync(document);
+  } catch (error) {
+    if (ZIP_START.every((byte, at) => document[at] === byte)) throw error;
   }
 }
 

@@ -1,5 +1,5 @@
 import JSZip from 'jszip';
-import { beginsAsMarkup } from './unpacked-size';
+import { beginsAsMarkup, openZip } from './unpacked-size';
 
 /**
  * The parts that an Excel workbook needs. Other files in the zip could make the library read it as
@@ -10,12 +10,12 @@ const NEEDED = /^(?!.*(?:meta-inf|objectdata)).*\.(?:xml|rels)$/i;
 const LINKS = /<(?:\w+:)?hyperlink\b[^<>]*>/g;
 
 /**
- * Removes everything from a workbook that its page doesn't show. Links are removed because one link
- * can cover all cells of a sheet, and the library that reads the workbook would create every one of
+ * Removes pictures, links and other things from a workbook that its page doesn't show. One link can
+ * cover all cells of a sheet, and the library that reads the workbook would create every one of
  * these cells. Older formats are returned unchanged.
  */
 export async function neededParts(workbook: Uint8Array): Promise<Uint8Array> {
-  const packed = await JSZip.loadAsync(workbook).catch(() => undefined);
+  const packed = await openZip(workbook);
   if (!packed) return workbook;
   const needed = new JSZip();
   for (const part of packed.file(NEEDED)) {
