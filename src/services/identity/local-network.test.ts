@@ -234,6 +234,35 @@ test('a device is removed, then the identity; the same sign-in makes a new one',
   expect(await phone.store.storeGetAccountIK(other.did)).toMatchObject({ valid: true });
 });
 
+test('a backup with a two-step password is replaced only after its identity was revoked', async () => {
+  const address = 'half-gone@example.org';
+  const { phone, did } = await register(address, PASSWORD);
+  const other = await startPhone(network.config);
+  const credential = await other.signIn(address);
+  const { recoverOidcSession, registerWithZkProof } = other.identity;
+  await expect(registerWithZkProof(...credential)).rejects.toMatchObject({
+    code: 'ERR_OTHER_ACCOUNT',
+  });
+
+  // The app is closed right after the revocation, before it deletes the backup.
+  const owner = await reauth(phone, address);
+  const ask = fetch;
+  await new Promise<void>((resolve, reject) => {
+    vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+      const reply = await ask(url, request);
+      if (!url.endsWith('/v1/did/revoke')) return reply;
+      resolve();
+      return new Promise(() => {});
+    });
+    phone.identity.revokeDid(owner, did, PASSWORD).catch(reject);
+  });
+  vi.stubGlobal('fetch', ask);
+
+  expect(await recoverOidcSession(...credential, PASSWORD)).toBe('revoked');
+  const again = await registerWithZkProof(...credential);
+  expect(await recover(address)).toMatchObject({ did: again.did });
+});
+
 test('an iPhone with a new installation is a new device, although the old keys are still there', async () => {
   const address = 'iphone@example.org';
   const { phone, did } = await register(address);

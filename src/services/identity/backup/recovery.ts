@@ -37,10 +37,10 @@ export interface RecoveredKey {
 }
 
 /**
- * The result of signing in on a new device. Null means that the credential has no identity yet.
- * "unregistered" means that it has a backup, but that the store doesn't know the identity in it:
- * the user has broken off its creation, or the store is wrong. If there is a `session`, the caller
- * must save it, because it holds this device's keys for the identity.
+ * The result of signing in. Null means that the credential has no identity yet. "unregistered"
+ * means that it has a backup, but that the store doesn't know the identity in it: the user has
+ * broken off its creation, or the store is wrong. If there is a `session`, the caller must save it,
+ * because it holds this device's keys for the identity.
  */
 export type RecoveryOutcome =
   | null
@@ -52,6 +52,12 @@ export type RecoveryOutcome =
       /** Whether the backup has a two-step password. Undefined if no backup was read. */
       hasPassword?: boolean;
     };
+
+/** A backup that is left from a revoked or never registered identity. */
+export interface Remains {
+  did: Did;
+  backup: Store.BackupBlobs;
+}
 
 type RecoveryPorts = GatePorts &
   ShareReadPorts &
@@ -80,9 +86,10 @@ export function createRecovery(ports: RecoveryPorts) {
   /**
    * The proof that the user has the wallet or account of the last sign-in, if that found no
    * identity. The registration that follows uses it to look for a backup from another phone, so
-   * that the user needn't sign with the wallet again.
+   * that the user needn't sign with the wallet again. `remains` is the backup that the sign-in has
+   * decrypted, if there was one.
    */
-  let proofWithoutIdentity: { index: string; gate: OpenGate } | undefined;
+  let proofWithoutIdentity: { index: string; gate: OpenGate; remains?: Remains } | undefined;
   /** The identity that this phone was creating when the creation failed. */
   let unfinished: Did | undefined;
 
@@ -140,7 +147,7 @@ export function createRecovery(ports: RecoveryPorts) {
       const did = credential.didFor(salt);
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
-        proofWithoutIdentity = { index: credential.index, gate };
+        proofWithoutIdentity = { index: credential.index, gate, remains: { did, backup } };
         // The backup of a revoked or unregistered identity isn't deleted here: the store may be
         // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
@@ -171,10 +178,10 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Whether the phone can sign in again with the device keys that it has for an identity: the store
-   * still accepts them, and the identity isn't the one in use. New keys couldn't decrypt the
-   * messages that wait for the old ones. For the identity in use, the phone always gets new keys,
-   * because the old ones may be damaged.
+   * Whether the phone can sign in again with the device keys that it has for an identity: they are
+   * from this installation of the app, the store still accepts them, and the identity isn't the one
+   * in use. New keys couldn't decrypt the messages that wait for the old ones. For the identity in
+   * use, the phone always gets new keys, because the old ones may be damaged.
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
     if ((await ports.loadDeviceSession())?.did === device.did) return false;
@@ -187,6 +194,14 @@ export function createRecovery(ports: RecoveryPorts) {
 
     readGateOf: (index: string): OpenGate | undefined =>
       proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
+
+    /**
+     * Returns the backup that the last sign-in has decrypted, if its identity was revoked or never
+     * registered. The registration that follows couldn't decrypt it again if it has a two-step
+     * password, because the password isn't kept.
+     */
+    remainsOf: (index: string): Remains | undefined =>
+      proofWithoutIdentity?.index === index ? proofWithoutIdentity.remains : undefined,
 
     /**
      * Forgets the proof from the last sign-in. Call this as soon as the account or wallet that was

@@ -6,6 +6,7 @@ import {
   isPasswordRequired,
   openRecovered,
   opensBackup,
+  type Remains,
 } from '@/services/identity/backup/recovery';
 import type { readShare, ThresholdNode } from '@/services/identity/backup/threshold-client';
 import {
@@ -27,6 +28,7 @@ const FRESH_MS = 3000;
 export type RivalPorts = ShareReadPorts &
   Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> & {
     readShare: typeof readShare;
+    remainsOf(index: string): Remains | undefined;
     t(text: string): string;
   };
 
@@ -67,8 +69,8 @@ export function watchForRival(
   const readBackup = () => ports.storeGetBackup({ index: credential.index, gating: reader.gating });
 
   /**
-   * Requests a node's share of the backup's key. Returns undefined if the node can't be reached,
-   * because the registration goes on without it.
+   * Requests a node's share of the backup's key. Returns undefined if the node has none. Also if it
+   * can't be reached, because the registration goes on without it.
    */
   const shareOf = (node: ThresholdNode) =>
     ports
@@ -78,6 +80,16 @@ export function watchForRival(
   async function hasRivalsShare(node: ThresholdNode): Promise<boolean> {
     const share = await shareOf(node);
     return share !== undefined && !isOwnShare(share);
+  }
+
+  /** Returns the identity of a backup. Undefined if this phone can't decrypt it. */
+  async function didOf(backup: Store.BackupBlobs): Promise<Did | undefined> {
+    // The backup may have a two-step password, which the user typed only for the sign-in. So the
+    // identity that the sign-in found in the backup is used.
+    const remains = ports.remainsOf(credential.index);
+    if (isSame(remains?.backup, backup)) return remains?.did;
+    const wrapKey = await recoverWrapKey(ports, nodes, reader, opensBackup(backup));
+    return didWithoutPassword(wrapKey, backup, credential);
   }
 
   async function expectBackup(expected: Store.BackupBlobs | undefined): Promise<void> {
@@ -132,8 +144,7 @@ export function watchForRival(
     async removeRemains(): Promise<void> {
       const remains = await readBackup();
       if (!remains) return;
-      const wrapKey = await recoverWrapKey(ports, nodes, reader, opensBackup(remains));
-      const did = didOf(wrapKey, remains, credential);
+      const did = await didOf(remains);
       if (!did || (await isValid(did))) throw otherAccount(ports);
       await expectBackup(remains);
       await writer.deleteBackup();
@@ -182,10 +193,10 @@ const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
 });
 
 /**
- * Returns the identity of a backup. Undefined if the backup has a password: then another phone has
- * set it since this registration began.
+ * Returns the identity of a backup that has no two-step password. Undefined if the key alone
+ * doesn't decrypt the backup.
  */
-function didOf(
+function didWithoutPassword(
   wrapKey: Uint8Array,
   backup: Store.BackupBlobs,
   credential: Credential,
