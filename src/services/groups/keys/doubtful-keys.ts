@@ -7,11 +7,13 @@ import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group
 
 // Remembers which group keys may be false. Members may send each other keys, so a member could send
 // a false one before the owner sends the right one. A derived key may be false too: keys may only
-// be derived after somebody has joined, and only the store says whether that has happened.
+// be derived after somebody has joined, and members have only the store's word for that.
 //
 //     sent by a member ... in doubt; messages that it doesn't decrypt wait for the owner's key
-//     derived ............ in doubt, too
+//     derived ............ in doubt, too, unless it was derived for a message and decrypts it
 //     sent by the owner .. certain; replaces a key in doubt
+//
+// On the owner's device all keys are certain, because nobody else could correct them.
 
 const inTurn = createKeyedQueue();
 
@@ -30,7 +32,10 @@ async function read(key: string): Promise<readonly number[]> {
   return epochs;
 }
 
-/** Notes whether the key of an epoch may be false. Never fails. */
+/**
+ * Notes whether the key of an epoch may be false. Fails if the earlier notes can't be read. If the
+ * new one can't be stored, it is only kept in memory.
+ */
 async function setDoubt(entry: string, epoch: number, isInDoubt: boolean): Promise<void> {
   const former = await read(entry);
   if (former.includes(epoch) === isInDoubt) return;
@@ -44,7 +49,6 @@ async function setDoubt(entry: string, epoch: number, isInDoubt: boolean): Promi
 export const isKeyInDoubt = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   (await read(keyOf(did, groupId))).includes(epoch);
 
-/** Whether this device has the key, and it came from the owner or was made here. */
 export const isKeyCertain = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   !!(await getGroupKey(did, groupId, epoch)) && !(await isKeyInDoubt(did, groupId, epoch));
 
@@ -60,8 +64,9 @@ export const putMembersKey = (
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
     const isHeld = !!(await getGroupKey(did, groupId, epoch));
-    await putGroupKey(did, groupId, epoch, key);
+    // The mark comes first, because a false key would otherwise count as certain after a crash.
     if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
+    await putGroupKey(did, groupId, epoch, key);
   });
 
 /**
@@ -76,8 +81,7 @@ export const putSteppedKeys = (
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
     // Only the group's owner knows whether keys that were derived from earlier ones are right.
-    // Other members mark them as doubtful before storing them, because a false key would otherwise
-    // count as certain after a crash.
+    // Other members mark them as doubtful, again before storing them.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
