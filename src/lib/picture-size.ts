@@ -65,18 +65,20 @@ function sizeOfWebP(view: DataView): Size | null {
   }
 }
 
-/** In a JPEG, other segments such as the camera's metadata come before the one with the size. */
+/**
+ * In a JPEG, other segments such as the camera's metadata come before the one with the size. Each
+ * begins with 0xff and a marker. Decoders skip whatever else stands between two segments.
+ */
 function sizeOfJpeg(view: DataView): Size | null {
   if (view.getUint16(0) !== 0xffd8) return null;
-  let start = 2;
-  while (view.getUint8(start) === 0xff) {
-    const marker = view.getUint8(start + 1);
+  for (let start = 2; ; start += 1) {
+    const marker = view.getUint8(start) === 0xff ? view.getUint8(start + 1) : 0;
+    if (marker === 0xd9 || marker === 0xda) return null;
     const holdsSize = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
     if (holdsSize) return { width: view.getUint16(start + 7), height: view.getUint16(start + 5) };
-    // Any number of 0xff bytes may precede a marker.
-    start += marker === 0xff ? 1 : 2 + view.getUint16(start + 2);
+    const isAlone = marker <= 1 || (marker >= 0xd0 && marker <= 0xd7) || marker === 0xff;
+    if (!isAlone) start += 1 + view.getUint16(start + 2);
   }
-  return null;
 }
 
 const sizeOfGif = (view: DataView): Size | null =>

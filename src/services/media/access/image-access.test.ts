@@ -112,6 +112,7 @@ test.each([
   ['a packed one', '\x1f\x8b\b\0\0\0\0\0\0'],
   ['a film of 4 billion pixels', 'GIF89a\xff\xff\xff\xff'],
   ['a bitmap of 4 billion', `BM${'\0'.repeat(12)}\x28\0\0\0\0\0\x01\0\0\0\xff\xff`],
+  ['a JPEG of 4 billion behind a stray byte', '\xff\xd8 \xff\xc0\0\x11\b\xff\xff\xff\xff'],
   ['a photo of 4 billion', `\0\0\0\bftyp\0\0\0\x14ispe\0\0\0\0\0\x01\0\0\0\0\xff\xff`],
 ])('%s is no picture of a message', async (_, text) => {
   const bytes = text.includes('<') ? Buffer.from(text) : Buffer.from(text, 'latin1');
