@@ -165,12 +165,17 @@ export function createIdentityRemoval(
   const { kv, accounts, deviceSession, secrets } = deps;
   const { leftovers } = session;
 
-  /** A failed step is only logged, so that the remaining steps still run. */
-  async function attempt(label: string, step: () => unknown): Promise<void> {
+  /**
+   * Returns whether the step succeeded. A failed one is only logged, so that the remaining steps
+   * still run.
+   */
+  async function attempt(label: string, step: () => unknown): Promise<boolean> {
     try {
       await step();
+      return true;
     } catch (error) {
       console.warn(`[accounts] 移除身份:${label}失败(继续):`, messageOf(error));
+      return false;
     }
   }
 
@@ -198,7 +203,8 @@ export function createIdentityRemoval(
   }
 
   /**
-   * Removes everything that this device stores for the identity. Fails if something may be left.
+   * Removes everything that this device stores for the identity. Fails if messages, files or other
+   * entries may be left, so that the next start deletes them. Other failures are only logged.
    */
   async function removeData(did: Did, isSignedIn: boolean, step: DeletionStep): Promise<void> {
     accounts.remove(did);
@@ -213,10 +219,13 @@ export function createIdentityRemoval(
     await attempt('清内存', () => deps.clearAccountScopedMemory(did));
     await step(attempt('清拉取游标', () => deps.clearCursors(did)));
     if (isSignedIn) await attempt('清会话状态', () => deps.clearCurrentSessionState());
-    await step(attempt('删加密库', () => deps.deleteAccountDb(did)));
-    await step(attempt('avatar file cleanup', () => deps.removeAvatarFiles(did)));
-    await step(attempt('media file cleanup', () => deps.removeMediaFiles(did)));
+    const areGone = [
+      await step(attempt('删加密库', () => deps.deleteAccountDb(did))),
+      await step(attempt('avatar file cleanup', () => deps.removeAvatarFiles(did))),
+      await step(attempt('media file cleanup', () => deps.removeMediaFiles(did))),
+    ];
     await deps.removeEntries(did);
+    if (areGone.includes(false)) throw new CodedError('ERR_REVOKE_LOCAL_CLEANUP');
   }
 
   return {

@@ -88,7 +88,7 @@ async function setUp({ listed = [A, B], signedIn, keys = [A.did, B.did], unbind 
     hasAccountDb: async (did) => listed.some((entry) => entry.did === did),
     deleteAccountDb: vi.fn(note('delete database')),
     removeAvatarFiles: async () => {},
-    removeMediaFiles: async () => {},
+    removeMediaFiles: vi.fn(async (_did: string) => {}),
     removeEntries: note('entries'),
     renewInstallation: vi.fn(async () => {}),
     endAppLock: vi.fn(async () => {}),
@@ -335,6 +335,14 @@ test.each([
   done.length = 0;
   await next.finishCleanups();
   expect(done).toEqual([]);
+});
+
+test('the next start deletes the files that a removal had to leave', async () => {
+  const { lifecycle, context, deps } = await setUp({ signedIn: A });
+  deps.removeMediaFiles.mockRejectedValueOnce(new Error('busy'));
+  expect(await lifecycle.removeIdentity(B.did)).toBe('ok');
+  await createAccountLifecycle(context, deps).finishCleanups();
+  expect(deps.removeMediaFiles.mock.calls).toEqual([[B.did], [B.did]]);
 });
 
 const LEFTOVERS_KEY = 'auth.leftovers.v1';
