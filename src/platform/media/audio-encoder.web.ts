@@ -19,7 +19,9 @@ const MOST_MS = 15_000;
 
 type Encoder = typeof import('mediabunny');
 
-/** The loaded `mediabunny` package. `aac-encoder-base` gives the AAC encoder the parts it needs. */
+/**
+ * The `mediabunny` package, once it is loaded. The AAC encoder gets it through `aac-encoder-base`.
+ */
 export const loaded: { mediabunny?: Encoder } = {};
 
 let encoder: Encoder | undefined;

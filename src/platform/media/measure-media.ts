@@ -1,3 +1,5 @@
+import { isHarmlessPicture } from '@/lib/picture-size';
+
 interface MediaMeasures {
   width: number;
   height: number;
@@ -5,13 +7,20 @@ interface MediaMeasures {
   duration: number;
 }
 
-/** All values are 0 if the browser can't decode the file. */
+const UNKNOWN: MediaMeasures = { width: 0, height: 0, duration: 0 };
+
+/**
+ * All values are 0 if the browser can't decode the file. The same for pictures that the browser can
+ * draw but that chats never show, such as vector graphics.
+ */
 export async function measureMedia(file: File): Promise<MediaMeasures> {
   const source = URL.createObjectURL(file);
   try {
-    return await (file.type.startsWith('video/') ? measureVideo(source) : measureImage(source));
+    if (file.type.startsWith('video/')) return await measureVideo(source);
+    const isShown = isHarmlessPicture(new Uint8Array(await file.arrayBuffer()));
+    return isShown ? await measureImage(source) : UNKNOWN;
   } catch {
-    return { width: 0, height: 0, duration: 0 };
+    return UNKNOWN;
   } finally {
     URL.revokeObjectURL(source);
   }

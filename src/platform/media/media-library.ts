@@ -85,8 +85,8 @@ const mediaPermission = ({
 const FIRST_ANDROID_WITH_SELECTIONS = 34;
 
 /**
- * Whether the user can change which pictures the app may see. In the browser, `reselectMedia` opens
- * the file dialog instead.
+ * Whether the user can change which pictures the app may see. Also true in the browser, where
+ * `reselectMedia` opens the file dialog.
  */
 export const canReselectMedia =
   Platform.OS === 'ios' || Number(Platform.Version) >= FIRST_ANDROID_WITH_SELECTIONS;

@@ -56,7 +56,7 @@ test('a document stays where it lies', async () => {
   expect(new TextDecoder().decode(fileSystem.read(picked?.uri ?? ''))).toBe('hello');
 });
 
-test('a picture comes with its size, and a broken one without', async () => {
+test('a picture comes with its size, and one that chats can’t show without', async () => {
   chooses(await picture('a.png'));
   expect(await afterClick(pickPicture)).toMatchObject({
     mimeType: 'image/png',
@@ -64,6 +64,9 @@ test('a picture comes with its size, and a broken one without', async () => {
     height: 20,
   });
   chooses(new File(['x'], 'b.png', { type: 'image/png' }));
+  expect(await afterClick(pickPicture)).toMatchObject({ width: 0, height: 0 });
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+  chooses(new File([drawing], 'c.svg', { type: 'image/svg+xml' }));
   expect(await afterClick(pickPicture)).toMatchObject({ width: 0, height: 0 });
 });
 

@@ -11,8 +11,8 @@ import { logFailure } from '@/lib/errors';
 const VIDEO_SETTLED_MS = 300;
 
 /**
- * How long the app must be silent before other apps' music may continue. Another sound may follow
- * at once.
+ * How long the app must be silent before other apps' music may continue. Without this delay, the
+ * music would play briefly between two of the app's sounds.
  */
 const SILENCE_MS = 2000;
 
@@ -36,7 +36,10 @@ export async function setSoundMode(mode: Partial<AudioMode>): Promise<void> {
   if (!reclaim) await setAudioModeAsync(mode);
 }
 
-/** Videos change the sound mode by themselves and silence a call's microphone. This restores it. */
+/**
+ * Gives a call its sound mode back. Videos change the mode by themselves, which silences the call's
+ * microphone.
+ */
 export function returnSoundToCall(): void {
   if (!reclaim) return;
   const text = '[call] 视频占用后恢复通话音频失败:';
