@@ -1,11 +1,12 @@
 import type { MessageState } from '@/core/message-state';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ConversationPref } from '@/services/account/conv-prefs/conv-pref-model';
 import type { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
 import { planMuteMigration } from '@/services/account/conv-prefs/mute-migration';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { kvGet, kvSet } from '@/state/persist';
 import type { ChatDao } from './chat-dao';
 import type { Conversation } from './chat-records';
 import { ownTextOf } from './codecs/own-text';
@@ -94,12 +95,22 @@ export function createConversationPrefs(
   /**
    * Earlier versions of the app stored muted notifications and read positions only on this device.
    * Shares them with the user's other devices, but never unmutes a conversation or moves a position
-   * back.
+   * back. If not all conversations and groups could be loaded, the next start does it again.
    */
-  async function migrateLegacyPrefs(groups: readonly GroupMute[]): Promise<void> {
+  async function migrateLegacyPrefs(
+    groups: readonly GroupMute[],
+    isAllLoaded = true,
+  ): Promise<void> {
+    const did = state.ownerDid;
+    if (!did) return;
     try {
-      migrateMutes(groups);
       migrateWatermarks();
+      // The old mutes are moved only once. Doing it again could mute a conversation that the user
+      // has unmuted since.
+      const key = `chat.mutes-moved.v1.${bodyOf(did)}`;
+      if ((await kvGet(key)) || did !== state.ownerDid) return;
+      migrateMutes(groups);
+      if (isAllLoaded) await kvSet(key, '1');
     } catch (error) {
       logFailure('[chat] 静音归一失败(旧位仍在读侧兜底):')(error);
     }
@@ -144,13 +155,17 @@ export function createConversationPrefs(
       chats: Promise<unknown>,
       groups: Promise<unknown>,
     ): Promise<void> {
-      const warn = logFailure('[chat] 账号数据载入有失败,后续步骤仍继续:');
+      let isAllLoaded = true;
+      const noteMissing = (error: unknown) => {
+        isAllLoaded = false;
+        logFailure('[chat] 账号数据载入有失败,后续步骤仍继续:')(error);
+      };
       const loads = [chats, groups, ports.prefs.loadConvPrefsForDid(did)];
-      loaded = Promise.all(loads.map((load) => load.catch(warn)));
+      loaded = Promise.all(loads.map((load) => load.catch(noteMissing)));
       await loaded;
       if (did === state.ownerDid) dropSentDrafts();
       await refreshAccountConvPrefs(did);
-      if (did === state.ownerDid) await migrateLegacyPrefs(ports.allMyGroups());
+      if (did === state.ownerDid) await migrateLegacyPrefs(ports.allMyGroups(), isAllLoaded);
     },
 
     setConversationMuted(id: string, muted: boolean, until?: number): void {

@@ -254,6 +254,20 @@ test('what other devices have read is read here, and old settings move to the pr
   expect(state.conversations[0]).toMatchObject({ lastReadTs: 5 });
 });
 
+test('an old mute moves to the preferences only once, so that the user can end it', async () => {
+  const { state, did, prefs, timeline } = await setUp();
+  const load = () => timeline.afterAccountLoaded(did, Promise.resolve(), Promise.resolve());
+  const direct = timeline.addConversation(BEN);
+  state.replace(direct, (entry) => ({ ...entry, muted: true }));
+  timeline.addGroupConversation('g', 'Fans');
+  await load();
+  const mutes = () => [BEN, 'g'].map((session) => prefs.isConvMuted(session));
+  expect(mutes()).toEqual([true, true]);
+  for (const session of [BEN, 'g']) prefs.setMuted(session, false);
+  await load();
+  expect(mutes()).toEqual([false, false]);
+});
+
 test('what was sent just before the app ended is no draft any more', async () => {
   const { did, prefs, add, timeline } = await setUp();
   const drafts = [
