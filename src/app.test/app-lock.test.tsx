@@ -7,11 +7,13 @@ import GroupAnnouncementEditScreen from '@/app/group-announcement-edit';
 import GroupNewScreen from '@/app/group-new';
 import GroupNewMetaScreen from '@/app/group-new-meta';
 import LoginWalletScreen from '@/app/login-wallet';
+import ZkLoginScreen from '@/app/zklogin';
 import { LockGate } from '@/components/app-lock/lock-gate';
 import { useMediaSending } from '@/components/chat/hooks/use-media-sending';
 import { useOpenConversation } from '@/components/chat/hooks/use-open-conversation';
 import { VoiceRecorder } from '@/components/chat/voice-recorder';
 import { AppText } from '@/components/ui/app-text';
+import { createDeferred } from '@/lib/deferred';
 import { showAlert } from '@/platform/alert';
 import {
   appLockConfig,
@@ -22,6 +24,7 @@ import {
   setAppLockTiming,
 } from '@/services/app-lock/app-lock';
 import { authenticateBiometric } from '@/services/app-lock/biometric-vault';
+import { registerWithZkProof, setPendingZkRegister } from '@/services/identity';
 import { pushBridge } from '@/services/push/push-bridge';
 import { connect } from '@/services/wallet/wallet-connector';
 import { addContact } from '@/state/contacts';
@@ -46,6 +49,11 @@ vi.mock('@/services/wallet/wallet-connector', async (original) => ({
   isConnectedByLink: () => true,
   isInstalled: async () => true,
   connect: vi.fn(() => new Promise(() => {})),
+}));
+
+vi.mock('@/services/identity', async (original) => ({
+  ...(await original<object>()),
+  registerWithZkProof: vi.fn(),
 }));
 
 const PIN = '246810';
@@ -104,6 +112,7 @@ const openApp = (address = '/') =>
       './group-new.tsx': GroupNewScreen,
       './group-new-meta.tsx': GroupNewMetaScreen,
       './login-wallet.tsx': LoginWalletScreen,
+      './zklogin.tsx': ZkLoginScreen,
     },
     address,
   );
@@ -231,6 +240,29 @@ test('a group that is being made outlasts it too', async () => {
   await expect.element(getByText('输入密码解锁')).toBeVisible();
   await type(PIN);
   await expect.element(name).toHaveValue('Sunday hikes');
+});
+
+test('an identity that is being made outlasts it too', async () => {
+  const made = createDeferred<Awaited<ReturnType<typeof registerWithZkProof>>>();
+  vi.mocked(registerWithZkProof).mockReturnValueOnce(made.promise);
+  const { getByText } = await openApp();
+  await setAppLockPin(PIN);
+  await setAppLockTiming('immediate');
+  setPendingZkRegister({ material: Object({}), jwt: '', kind: 'google', iss: '' });
+  router.push('/zklogin?method=google');
+  await expect.poll(() => vi.mocked(registerWithZkProof).mock.calls).toHaveLength(1);
+  const glanceElsewhere = async () => {
+    show(false);
+    show(true);
+    await expect.element(getByText('输入密码解锁')).toBeVisible();
+  };
+  await glanceElsewhere();
+  made.resolve(Object({ did: newDid('b') }));
+  await type(PIN);
+  await expect.element(getByText('身份创建成功')).toBeVisible();
+  await glanceElsewhere();
+  await type(PIN);
+  await expect.element(getByText('身份创建成功')).toBeVisible();
 });
 
 test('what was said outlasts it too, and nothing more is recorded', async () => {

@@ -1,13 +1,19 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import ContactScreen from '@/app/contact/[id]';
 import { savePeerCard } from '@/services/contacts/peer-card-table';
 import { recallPeerCards } from '@/services/contacts/peer-profiles';
 import { addConversation } from '@/state/chats';
-import { addContact, getContact } from '@/state/contacts';
+import { addContact, getContact, setContactRemark } from '@/state/contacts';
 import { openAccountDb } from '@/state/db/account-db';
 import { newDid } from './new-did';
 import { openRoute } from './open-route';
 import { signIn } from './sign-in';
+
+vi.mock('@/state/contacts', async (original) => {
+  const contacts = await original<typeof import('@/state/contacts')>();
+  return { ...contacts, setContactRemark: vi.fn(contacts.setContactRemark) };
+});
 
 const [ME, ANN, BEN, DAN] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
   string,
@@ -60,6 +66,29 @@ test('a remark that the store did not take stays in the editor', async () => {
   ]);
   await expect.element(screen.getByRole('textbox', { name: '备注名' })).toHaveValue('Anna');
   expect(getContact(ANN)?.remark).toBe('Annie');
+});
+
+test('a remark that is too long is shortened first, and not saved before the user has seen it', async () => {
+  addContact(ANN, 'Annie');
+  vi.mocked(setContactRemark).mockClear();
+  const { screen, button } = await open(ANN);
+  await button('编辑').click();
+  const field = screen.getByRole('textbox', { name: '备注名' });
+  await field.fill('安'.repeat(14));
+  await button('完成').click();
+  await expect.element(field).toHaveValue('安'.repeat(12));
+  expect(setContactRemark).not.toHaveBeenCalled();
+});
+
+test('the large picture that has scrolled away takes no focus, and its name isn’t read', async () => {
+  addContact(ANN, 'Annie');
+  const { screen, button } = await open(ANN);
+  const name = screen.getByRole('heading', { name: 'Annie' });
+  await expect.element(name).toBeVisible();
+  await userEvent.wheel(name, { delta: { y: 80 } });
+  await expect.element(name).not.toBeInTheDocument();
+  await userEvent.tab();
+  await expect.element(button('返回')).toHaveFocus();
 });
 
 test('a stranger can be added', async () => {

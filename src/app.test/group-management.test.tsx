@@ -1,4 +1,4 @@
-import { router } from 'expo-router';
+import { router, Stack } from 'expo-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import GroupApprovalsScreen from '@/app/group-approvals';
 import GroupInfoScreen from '@/app/group-info';
@@ -49,9 +49,11 @@ interface Options {
    * The conversation id in the page's address. By default, that of the group that `open` creates.
    */
   of?: string;
+  /** Keeps the pages below the front one mounted, as the app does. */
+  isStack?: boolean;
 }
 
-async function open(page: string, { role = 'owner', of }: Options = {}) {
+async function open(page: string, { role = 'owner', of, isStack }: Options = {}) {
   const { id, groupId } = addOwnGroup(role);
   const member = { groupId, joinedEpoch: 0, status: 'active' } as const;
   setGroupMembers(groupId, [
@@ -68,6 +70,7 @@ async function open(page: string, { role = 'owner', of }: Options = {}) {
     './group-rename.tsx': GroupRenameScreen,
     './group-manage.tsx': Nothing,
     './index.tsx': Nothing,
+    ...(isStack && { './_layout.tsx': Stack }),
   };
   const screen = await openRoutes(routes, `/${page}?id=${of ?? id}`);
   const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
@@ -194,8 +197,8 @@ test('a name that could not be stored stays in its field', async () => {
   await expect.poll(() => location.pathname).toBe('/');
 });
 
-test('a name that is stored late closes no other page', async () => {
-  const { id, screen, button } = await open('group-rename');
+test('a name that is stored late closes its own page, and no other', async () => {
+  const { id, screen, button } = await open('group-rename', { isStack: true });
   let store = () => {};
   vi.mocked(requests.updateGroup).mockReturnValueOnce(
     new Promise((resolve) => {
@@ -209,4 +212,6 @@ test('a name that is stored late closes no other page', async () => {
   store();
   await expect.element(screen.getByRole('heading', { name: 'Pirates' })).toBeVisible();
   expect(location.pathname).toBe('/group-info');
+  router.back();
+  await expect.poll(() => location.pathname).toBe('/');
 });

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
 import RegisterFailScreen from '@/app/register-fail';
 import RegisterWalletScreen from '@/app/register-wallet';
+import { WalletIcon } from '@/components/account/wallet/wallet-icon';
 import { CodedError } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value';
 import { walletRefusal } from '@/platform/wallet/wallet-refusal';
@@ -18,8 +20,8 @@ const OPTION = { chain: 'eth-sepolia', address: `0x${'0'.repeat(38)}fe` };
 const TOKEN = '0x1c7d4b196cb0c7b01d743fbc6116a902379c7238';
 
 /**
- * Simulates a blockchain on which every payer has paid once. Only the first request finds the
- * payment.
+ * Simulates the service that finds payments. It finds one the first time and none after that, so
+ * the app has to remember it.
  */
 async function answerOnce(url: string): Promise<Response> {
   const [, payer] = /transfers\/[^/]+\/([^?]+)/.exec(url) ?? [];
@@ -109,6 +111,20 @@ test('a fee that has made another identity counts no second time', async () => {
   await pay();
   const hashes = vi.mocked(registerWalletWithProof).mock.calls.map(([{ txHash }]) => txHash);
   expect(hashes).toEqual([used, fresh]);
+});
+
+test('a wallet that the app doesn’t know is not shown as another one', async () => {
+  vi.stubGlobal('fetch', answerOnce);
+  const found = { did: `did:zq:${'b'.repeat(32)}`, session: Object({}) };
+  vi.mocked(recoverWalletSession).mockResolvedValueOnce(found);
+  const routes = { './register-wallet.tsx': RegisterWalletScreen };
+  const screen = await openRoutes(routes, '/register-wallet?wallet=walletconnect');
+  await screen.getByRole('button', { name: 'Connect' }).click();
+  await screen.getByRole('button', { name: '继续' }).click();
+  await expect.element(screen.getByText('该地址已有 DID 身份')).toBeVisible();
+  const logoIn = (page: Element) => page.querySelector('svg[width="64"] path')?.getAttribute('d');
+  const { container } = await render(<WalletIcon id="walletconnect" size={64} />);
+  expect(logoIn(screen.container)).toBe(logoIn(container));
 });
 
 test('a backup of an identity that the store denies stays until the user gives it up', async () => {

@@ -20,7 +20,7 @@ interface Props {
   did: Did;
   /**
    * The icon of the Google or Apple account that owns the identity. Missing if a wallet owns it:
-   * registering with a wallet takes five steps, and the heading shows this page as the fifth.
+   * the page then has a heading with the step number "5/5".
    */
   ownerIcon?: ReactNode;
   ownerName: string;

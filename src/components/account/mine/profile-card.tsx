@@ -18,7 +18,9 @@ interface Props {
   onCopyDid: () => void;
 }
 
-/** The names, the DID and the owner of the signed-in identity. */
+/**
+ * Shows the names and the DID of the signed-in identity, and the account or wallet that owns it.
+ */
 export function ProfileCard({ auth, profile: { nickname, username }, onEdit, onCopyDid }: Props) {
   return (
     <SettingsCard>

@@ -45,19 +45,13 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
     setText(isUsername ? next : limitIdentityFieldTyping(text, next, NICKNAME_MAX_UNITS));
   }
 
-  /**
-   * Shortens a nickname to its limit. Typing may exceed the limit, as some keyboards need that to
-   * compose characters.
-   */
-  function cut() {
-    if (!isUsername) setText((typed) => limitIdentityField(typed, NICKNAME_MAX_UNITS));
-  }
-
   async function save() {
     if (!canSave) return;
-    // A nickname that is too long is shortened but not saved yet, so that the user sees what is
-    // left.
-    if (!isUsername && identityFieldLength(text.trim()) > NICKNAME_MAX_UNITS) return cut();
+    // Typing may exceed the limit, as some keyboards need that to compose characters. Such a
+    // nickname is shortened but not saved yet, so that the user sees what is left.
+    if (!isUsername && identityFieldLength(text.trim()) > NICKNAME_MAX_UNITS) {
+      return setText(limitIdentityField(text, NICKNAME_MAX_UNITS));
+    }
     setSaving(true);
     setRefusal(await onSave(text.trim()));
     setSaving(false);
@@ -92,7 +86,6 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
               // refused.
               blurOnSubmit={false}
               maxLength={isUsername ? USERNAME_MAX : undefined}
-              onBlur={cut}
               onChangeText={type}
               onSubmitEditing={save}
               placeholder={label}

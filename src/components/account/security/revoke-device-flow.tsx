@@ -93,8 +93,8 @@ export function RevokeDeviceFlow({ signerPub, isCurrent, onClose, onRemoved }: P
         </>
       )}
       {/*
-       * The password prompt has to be inside the sheet's window, because an iPhone shows a second
-       * window only on top of the first.
+       * The password prompt is a window, too. While the sheet is open, iPhones only show windows
+       * that are rendered inside it.
        */}
       <TwoFactorPrompt
         {...promptProps}
@@ -149,8 +149,8 @@ const styles = StyleSheet.create({
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
-  // The window for connecting a wallet is shown above the sheet. Inside the sheet, it would cover
-  // the text.
+  // The window for connecting a wallet appears in the space above the sheet, so that it doesn't
+  // cover the sheet's text.
   aboveSheet: {
     bottom: '100%',
     height: 200,

@@ -74,8 +74,8 @@ export function usePairConfirm() {
     promptProps: {
       ...promptProps,
       onCancel() {
-        // While the new device's permission is being sent, it may already have arrived, so it is
-        // too late to cancel.
+        // Cancelling does nothing while the permission to sign in is sent to the new device,
+        // because that device may already have it.
         if (!isPublishing.current) promptProps.onCancel();
       },
     },

@@ -93,8 +93,8 @@ export function useTwoFactorChange() {
 
     async submit(): Promise<void> {
       if (!canSubmit) return;
-      // Keeps the mode while a password is set. Otherwise it would become "manage" as soon as
-      // `isEnabled` changes, and the page that confirms the change would have no title.
+      // Keeps the mode "set" after the password has been set. Otherwise it would become "manage" as
+      // soon as `isEnabled` changes, and the page that confirms the change would have no title.
       choose(mode);
       setCurrentWrong(false);
       setPhase('working');

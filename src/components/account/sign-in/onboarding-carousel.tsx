@@ -135,7 +135,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: L.TEXT_PAD,
     textAlign: 'center',
   },
-  // On a low screen the dots stand halfway between the text and the buttons.
+  // On a short screen the dots stand halfway between the text and the buttons.
   gap: { flex: 1, maxHeight: L.DOTS_GAP },
   dots: {
     alignItems: 'center',

@@ -16,7 +16,7 @@ import { explorerAddressUrl } from '@/services/payment/explorer-links';
 import { connectKitWallet } from '@/services/wallet/kit-wallet';
 import { isConnectedByLink } from '@/services/wallet/wallet-connector';
 import { scanChainId } from '@/services/wallet/wallet-networks';
-import { type WalletId, walletIdOrDefault } from '@/services/wallet/wallet-spec';
+import { walletIdOrDefault } from '@/services/wallet/wallet-spec';
 import { C } from '@/theme/tokens';
 import { connectWalletApp } from './connect-wallet-app';
 import { PaymentConfirmationView } from './payment-confirmation-view';
@@ -34,9 +34,10 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
   const kit = useWalletKit();
   const [walletId] = useState(() => walletIdOrDefault(wallet));
   const isAnyWallet = wallet === 'walletconnect' || !isConnectedByLink(walletId);
+  const walletParam = isAnyWallet ? 'walletconnect' : walletId;
   const registration = useRegisterWallet({
     walletId,
-    wallet: isAnyWallet ? 'walletconnect' : walletId,
+    wallet: walletParam,
     connect: (signal) => (isAnyWallet ? connectKitWallet(kit, signal) : connectWalletApp(walletId)),
   });
 
@@ -53,7 +54,7 @@ export function RegisterWalletScreenImpl({ wallet }: { wallet: string | undefine
   return (
     <AuthScreen background={C.white}>
       <SafeAreaView style={{ flex: 1 }}>
-        <Step {...registration} walletId={walletId} />
+        <Step {...registration} walletParam={walletParam} />
       </SafeAreaView>
       <TwoFactorPrompt {...promptProps} />
     </AuthScreen>
@@ -75,7 +76,7 @@ function useTripsToPay(isPaying: boolean): void {
 
 type Registration = ReturnType<typeof useRegisterWallet>;
 
-function Step({ walletId, ...registration }: Registration & { walletId: WalletId }) {
+function Step({ walletParam, ...registration }: Registration & { walletParam: string }) {
   const { step, wallet, network, fee, back } = registration;
   const payer = wallet?.address ?? '';
   const payment = { fee, payer, network: network?.label ?? '', onBack: back };
@@ -87,7 +88,7 @@ function Step({ walletId, ...registration }: Registration & { walletId: WalletId
         <>
           <StepHeader title="创建身份" onBack={back} />
           <IdentityExists
-            icon={<WalletIcon id={wallet?.walletId ?? walletId} size={64} />}
+            icon={<WalletIcon id={wallet?.walletId ?? walletParam} size={64} />}
             message="该地址已有 DID 身份"
             onLogin={registration.enterExisting}
           />

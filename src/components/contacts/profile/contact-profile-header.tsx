@@ -57,9 +57,10 @@ export function ContactProfileHeader({ motion, ...props }: Props) {
     // with a click on the element under the mouse.
     <View {...panHandlers} style={[styles.header, isPulled && styles.pulled]}>
       <Animated.View
+        aria-hidden={stage !== 'cover'}
         style={[styles.cover, { opacity: coverOpacity, transform: [{ scale: grown }] }]}
       >
-        <Cover {...props} />
+        <Cover {...props} isInUse={stage === 'cover'} />
       </Animated.View>
       <Animated.View
         aria-hidden={stage !== 'cover'}
@@ -77,13 +78,16 @@ export function ContactProfileHeader({ motion, ...props }: Props) {
   );
 }
 
-type LayerProps = Omit<Props, 'motion'>;
+interface LayerProps extends Omit<Props, 'motion'> {
+  isInUse: boolean;
+}
 
-function Cover({ did, uri, profile: { title, subtitle }, onOpenPicture }: LayerProps) {
+function Cover({ did, uri, profile: { title, subtitle }, onOpenPicture, isInUse }: LayerProps) {
   const picture = useRef<View>(null);
   return (
     <Pressable
       ref={picture}
+      tabIndex={isInUse ? 0 : -1}
       role="button"
       onPress={() => onOpenPicture(picture.current)}
       style={StyleSheet.absoluteFill}
@@ -132,7 +136,7 @@ function CompactHeader({
   onEdit,
   onOpenPicture,
   isInUse,
-}: LayerProps & { isInUse: boolean }) {
+}: LayerProps) {
   const { top } = useSafeAreaInsets();
   const picture = useRef<View>(null);
   return (
@@ -151,7 +155,8 @@ function CompactHeader({
         >
           <Avatar did={did} avatarRef={avatarRef} size={96} />
         </Pressable>
-        <AppText raw numberOfLines={1} style={styles.title}>
+        {/* Screen readers already read the name on the picture's button. */}
+        <AppText raw aria-hidden numberOfLines={1} style={styles.title}>
           {title}
         </AppText>
         <AppText raw numberOfLines={1} style={styles.sub}>

@@ -36,16 +36,12 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   const { isBusy, run } = useOneAtATime(on.onFailed);
   useBackPress(true, () => !isBusy && onClose());
 
-  /**
-   * Shortens a remark to its limit. Typing may exceed the limit, and so may a remark from another
-   * device.
-   */
-  const cut = () => setText((typed) => limitIdentityField(typed, CONTACT_REMARK_MAX_UNITS));
-
   function save(): void {
-    // A remark that is too long is shortened but not saved yet, so that the user sees what is left.
-    if (identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS) cut();
-    else void run(() => setContactRemark(did, text), onSaved);
+    // Typing may exceed the limit, and so may a remark from another device. Such a remark is
+    // shortened but not saved yet, so that the user sees what is left.
+    if (identityFieldLength(text.trim()) > CONTACT_REMARK_MAX_UNITS) {
+      setText(limitIdentityField(text, CONTACT_REMARK_MAX_UNITS));
+    } else void run(() => setContactRemark(did, text), onSaved);
   }
 
   return (
@@ -65,7 +61,6 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
               onSubmitEditing={save}
               readOnly={isBusy}
               value={text}
-              onBlur={cut}
               onChangeText={(next) =>
                 setText(limitIdentityFieldTyping(text, next, CONTACT_REMARK_MAX_UNITS))
               }

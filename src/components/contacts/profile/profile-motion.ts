@@ -19,7 +19,7 @@ const PULL_START = 6;
 const SNAPS_BY_ITSELF = Platform.OS !== 'web';
 const REST_MS = 120;
 
-/** The header's form at the present scroll position. The other two have no Back button. */
+/** The header's form at the present scroll position. Only the present form has a Back button. */
 type Stage = 'cover' | 'compact' | 'bar';
 
 /** Moves the header of a profile while the user scrolls or pulls the page. */

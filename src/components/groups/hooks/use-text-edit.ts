@@ -14,7 +14,7 @@ const typedTexts = new Map<string, string>();
 
 /** The state of a page on which one text is edited. The page closes once the text is saved. */
 export function useTextEdit({ current, save, onFailed }: Options) {
-  const { ifInFront } = useFrontScreen();
+  const { whenInFront } = useFrontScreen();
   const [typed, setTyped] = useLockProofState(typedTexts);
   const [isSaving, setSaving] = useState(false);
   const text = typed ?? current;
@@ -31,7 +31,7 @@ export function useTextEdit({ current, save, onFailed }: Options) {
       setSaving(true);
       try {
         await save(text);
-        ifInFront(goBack);
+        whenInFront(goBack);
       } catch (error) {
         onFailed(error);
         setSaving(false);
