@@ -24,7 +24,7 @@ import { didOfIdentity, isDeviceIdentity } from './participant-identity';
  */
 export const MAX_ACTIVE_GENERATIONS = 16;
 
-/** Not used. Group meetings keep their secret while they run. */
+/** Whether group meetings get a new secret while they run. */
 export const MMS_ROTATION_ENABLED: boolean = false;
 
 export interface MeetingSecret {

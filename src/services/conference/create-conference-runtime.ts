@@ -4,7 +4,11 @@ import { logFailure } from '@/lib/errors';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import type { liveKitClient } from '@/services/call-media/media-client';
-import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
+import {
+  createMediaCrypto,
+  type MediaCrypto,
+  MMS_ROTATION_ENABLED,
+} from '@/services/call-media/media-crypto';
 import type { CallSignalBody } from '@/services/relay/call-signal';
 import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
@@ -78,7 +82,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       meetingId,
       hostDid: () => channel.getSnapshot()?.ownerDid ?? input.hostDid,
       originGroupId,
-      rotationEnabled: false,
+      rotationEnabled: MMS_ROTATION_ENABLED,
       crypto,
       keyProvider: () => media.rawKeyProvider,
       direct: { sendRekey: refuse },
