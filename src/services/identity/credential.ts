@@ -115,8 +115,8 @@ export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recov
 };
 
 /**
- * Restores the key whose shares the nodes store. It decrypts the backup, together with the two-step
- * password if there is one. `fits` checks whether a restored key is the right one.
+ * Restores the key whose shares the nodes store. This key decrypts the backup, together with the
+ * two-step password if there is one. `fits` checks whether a restored key is the right one.
  */
 export function recoverWrapKey(
   { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,

@@ -115,6 +115,27 @@ test('who broke off a registration is told to make an identity, not to wait', as
   expect(await recover(address)).toMatchObject({ did });
 });
 
+test('an identity whose creation only seemed to fail never counts as broken off', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await phone.signIn('seemed-to-fail@example.org');
+  const ask = fetch;
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    const reply = await ask(url, request);
+    const isLost = /did.register$|account-ik$/.test(url);
+    return isLost ? Response.json({ error: { code: 'ERR_INTERNAL' } }, { status: 400 }) : reply;
+  });
+  await expect(phone.identity.registerWithZkProof(...credential)).rejects.toThrow();
+  vi.stubGlobal('fetch', ask);
+  const { recoverOidcSession } = phone.identity;
+  expect(await recoverOidcSession(...credential)).toMatchObject({ did: expect.any(String) });
+
+  // Later the store no longer knows the identity.
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) =>
+    url.endsWith('account-ik') ? Response.json({}) : ask(url, request),
+  );
+  expect(await recoverOidcSession(...credential)).toBe('unregistered');
+});
+
 test.each([
   ['is lost', () => Promise.reject(new TypeError('connection lost'))],
   [
@@ -244,7 +265,7 @@ test('a backup with a two-step password is replaced only after its identity was 
     code: 'ERR_OTHER_ACCOUNT',
   });
 
-  // The app is closed right after the revocation, before it deletes the backup.
+  // The app is closed right after the identity was revoked, before the app deletes the backup.
   const owner = await reauth(phone, address);
   const ask = fetch;
   await new Promise<void>((resolve, reject) => {

@@ -34,8 +34,8 @@ interface Order {
    */
   turns: Turn[];
   /**
-   * Runs before the two phones begin to sign in. Leaves on the servers what an earlier sign-in with
-   * this email address created.
+   * Runs before the two phones begin to sign in. Creates what an earlier sign-in with this email
+   * address could have left on the servers.
    */
   remains?(address: string): Promise<unknown>;
   /**
@@ -153,8 +153,8 @@ afterAll(() => {
 });
 
 /**
- * Returns a function that runs the task until right before or after the given request, or to its
- * end.
+ * Prepares a task that runs in parts. Each call of the returned function continues the task until
+ * it reaches the given `Stop`.
  */
 function inTurns<T>(task: () => Promise<T>) {
   let stop: Stop;

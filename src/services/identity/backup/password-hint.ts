@@ -15,8 +15,8 @@ interface WireHint {
 }
 
 /**
- * Stores the encrypted hint for a two-step password. `index` is the name of the backup that has the
- * password, in base64.
+ * Stores the encrypted hint for a two-step password. `index` is the name, in base64, of the backup
+ * that the password protects.
  */
 export async function putPasswordHint(
   index: string,

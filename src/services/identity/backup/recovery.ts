@@ -154,6 +154,9 @@ export function createRecovery(ports: RecoveryPorts) {
         return did === unfinished ? null : 'unregistered';
       }
       forgetReadGate(credential.index);
+      // The identity exists, so its creation only seemed to fail. If the store ever denies that, the
+      // user must be warned before a new identity replaces this one's backup.
+      if (did === unfinished) unfinished = undefined;
       const session = await recoverDevice(ik, did);
       await ports.cacheRemarkPdk(ik, did).catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
       return { did, session, hasPassword: password !== '' };

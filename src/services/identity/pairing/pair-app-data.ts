@@ -8,8 +8,8 @@ const LONGEST_OWNER = 320;
 export interface PairIdentity {
   method: 'google' | 'apple' | 'wallet';
   /**
-   * The e-mail address of the account that owns the identity, if known, or the address of its
-   * wallet.
+   * The e-mail address of the Google or Apple account that owns the identity, if known. If a wallet
+   * owns it, the wallet's address.
    */
   owner?: string;
   walletId?: WalletId;

@@ -26,8 +26,8 @@ export function recoveryKeyFor(
 }
 
 /**
- * On a new device, checks the key for the identity's own data on servers, which the old device has
- * sent. Throws if the new one didn't ask for it, or if the account key hasn't signed it.
+ * On a new device, checks the account data key that the old device has sent. Throws if the new
+ * device didn't ask for this key, or if the account key hasn't signed it.
  */
 export function checkRecoveryKey(
   { pdk, signature }: PairRecoveryKey,
