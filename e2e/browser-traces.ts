@@ -1,6 +1,6 @@
 /**
- * Runs in the page. Returns what the browser stores for the app, but of cached files only the
- * addresses. The keys tell where it is stored.
+ * Runs in the page. Returns what the browser stores for the app, by the place where it is stored.
+ * Of cached files it returns only the addresses.
  */
 export async function keptInBrowser(): Promise<Record<string, string>> {
   const kept: Record<string, string> = {

@@ -45,8 +45,8 @@ export async function listenOnLoopback(
   }
 
   /**
-   * Stops servers at once. Node loses track of connections that became WebSockets, but would still
-   * wait for them to end.
+   * Stops servers without waiting for their connections to end. Node would wait for those that
+   * became WebSockets, so they are closed here.
    */
   async function stop(...servers: Server[]): Promise<void> {
     const closed = servers.map(close);

@@ -169,8 +169,8 @@ export function openState(file?: string) {
     pushBinds: table<PushBind>('push-binds'),
 
     /**
-     * The encrypted backups. The key is the `index` that a phone derives from the account or wallet
-     * with which the user signs in.
+     * The encrypted backups. Each is stored under the `index` that a phone derives from the account
+     * or wallet with which the user signs in.
      */
     backups: table<Request<(typeof backups)['/v1/backup/put']>['blobs']>('backups'),
     hints: table<Request<(typeof backups)['/v1/pwhint/put']>['hint']>('hints'),

@@ -1,7 +1,8 @@
 /** The unchanged app, with access to its stores, so that benches can fill them and open screens. */
 import '@/entry.web';
 
-// The stores are looked up on each call, because the app must load its modules in its own order.
+// These modules aren't imported at the top of the file, because the app must load them in its own
+// order.
 const stores = () => ({
   chats: require('@/state/chats') as typeof import('@/state/chats'),
   database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),

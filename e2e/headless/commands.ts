@@ -80,7 +80,10 @@ export const commands = {
   contacts: contacts.getContacts,
 };
 
-/** Opens the app with a screen. The system may have started its process before, for a push. */
+/**
+ * Brings the app to the foreground, as when the user opens it. Its process may already be running,
+ * because the system started it for a push.
+ */
 async function openApp(): Promise<void> {
   setAppState('active');
   await chats.hydrateAuth();

@@ -7,8 +7,8 @@ import { join, type Person } from './person.ts';
 const KIB = 1024;
 
 /**
- * Who wrote what in a chat. This also tells files and calls apart, because their texts contain the
- * file's address or the call's result.
+ * Lists who wrote what in a chat. A file's text contains its address, and a call's text its result,
+ * so comparing the lines also compares files and calls.
  */
 const linesOf = async ({ phone }: Person, chat: string) =>
   (await phone.talk(chat))

@@ -13,7 +13,10 @@ import { signInWith } from '../../localnet/app-sign-in.ts';
 
 export type Method = OidcKind | 'wallet';
 
-/** What the screens can do after a person has signed in with an account or a wallet. */
+/**
+ * The result of a sign-in with an account or a wallet, with which an identity can be registered or
+ * recovered.
+ */
 interface SignedIn {
   /** The entry for this identity in the phone's list of accounts. */
   account: Omit<AccountEntry, 'did'>;

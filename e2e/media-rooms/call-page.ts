@@ -46,7 +46,8 @@ const page = {
   },
 
   /**
-   * Asks the media server for the peer's hidden video again, and resolves when its pictures arrive.
+   * Asks the media server for the peer's video again after `hidePictures`. Resolves when its
+   * pictures arrive.
    */
   recover: (peer: string) =>
     new Promise<void>((resolve) => {

@@ -106,8 +106,8 @@ test('two see and hear each other, a third without the key gets nothing, and the
   });
   expect(await ben.evaluate(() => call.devicesOn())).toBe(0);
 
-  // Ben hangs up while the app is entering the room. The console may then contain only the app's
-  // own lines, which begin with "[".
+  // Ben hangs up while he is entering the room. His console must then contain only the app's own
+  // lines, which begin with "[".
   const texts: string[] = [];
   ben.on('console', (message) => texts.push(message.text()));
   await ben.evaluate(() => {

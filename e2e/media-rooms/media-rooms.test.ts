@@ -205,8 +205,8 @@ test('rights come and go in the room, and outlast a lost socket', async () => {
     await bob.page.evaluate(() => device.publish());
     await allReceive([ann, bob]);
   };
-  // Bob may not receive anything. He joined before Cat, so if he could receive Ann's media, he
-  // would have them by the time Cat does.
+  // Bob isn't allowed to receive anything. He joined before Cat, so if the server sent him Ann's
+  // media, he would have them by the time Cat does.
   await receives(await join('cat', { publishes: false }), ann);
   rooms.remove(ROOM, 'cat');
   await expect

@@ -27,7 +27,10 @@ export interface MemberPorts {
    */
   hasMedia: boolean;
   signalling: Signalling;
-  /** Called when something changes that the others see, or that this member wants to receive. */
+  /**
+   * Called when the member's state, tracks or rights change, or when it chooses other tracks to
+   * receive.
+   */
   onChange(): void;
   onGone(): void;
 }
@@ -41,7 +44,9 @@ export function createMember(ports: MemberPorts) {
   let { rights } = ports;
   let state = hasMedia ? ParticipantInfo_State.JOINED : ParticipantInfo_State.ACTIVE;
   let version = 0;
-  /** Tracks that the client has announced. Each is published once an offer has a section for it. */
+  /**
+   * The tracks that the client has announced. Each is published once an offer has a section for it.
+   */
   const announced = new Set<Track>();
   const published = new Set<Track>();
   /**

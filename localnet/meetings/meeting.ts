@@ -21,7 +21,9 @@ import type { Rights, Tickets } from '../media-rooms/tickets.ts';
 const AWAY_MS = 20_000;
 const TICKET_MS = 10 * 60_000;
 
-/** The rights of a ringing phone. It may wait in the room until somebody answers. */
+/**
+ * The rights of the called person's devices while a 1:1 call rings: they may only wait in the room.
+ */
 const WAITING: Rights = { canPublish: false, canSubscribe: false };
 
 export type Device = DeviceIdentity;

@@ -302,7 +302,7 @@ test('relays name the media server, whose record is signed with the key of its p
   const [peerId, record] = [sfus[0]?.peer_id, sfus[0]?.record].map((text) =>
     Buffer.from(text ?? '', 'base64'),
   ) as [Buffer, Buffer];
-  // The signature is the last field of the record: 64 bytes after its tag and length.
+  // The record ends with its signature: a tag and a length of one byte each, then 64 bytes.
   const signed = Buffer.concat([Buffer.from('quenda:sfu-record:v1'), record.subarray(0, -66)]);
   const key = peerId.subarray(-32).toString('hex');
   expect(verifyPayloadSig(key, signed, record.subarray(-64))).toBe(true);

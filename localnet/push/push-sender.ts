@@ -53,7 +53,7 @@ export function createPushSender(
 
   /**
    * The phones of a private group's members. The group doesn't say who they are, but each phone has
-   * registered for its pushes with an encrypted token, which names the phone.
+   * registered for the group's pushes with an encrypted token, which names the phone.
    */
   function boundPhones(groupId: string, { messageContent }: Message): Target[] {
     const { signPub: key, ciphertext } = decodePrivacyGroupMessage(messageContent);

@@ -15,8 +15,8 @@ import { Refusal } from '../refusal.ts';
 import type { Known } from '../verify.ts';
 
 /**
- * The longest text, in characters, that the app's own translation server accepts, and the proxy to
- * others.
+ * The longest text, in characters, that each service accepts: the app's own translation server, and
+ * the proxy to other translation services.
  */
 const LONGEST_TEXT = { pralwen: 5_000, thirdparty: 50_000 };
 

@@ -58,8 +58,8 @@ test('a remark that the store did not take stays in the editor', async () => {
   const { screen, button } = await open(ANN);
   await button('编辑').click();
   await screen.getByRole('textbox', { name: '备注名' }).fill('Anna');
-  // The click and the check run at once, because the toast may be gone by the time the click is
-  // reported as done.
+  // The test looks for the toast already during the click, because the toast may be gone by the
+  // time the click is reported as done.
   await Promise.all([
     expect.element(screen.getByText('操作失败，请重试')).toBeVisible(),
     button('完成').click(),

@@ -69,8 +69,8 @@ test.each([
 ])('adding $who', async ({ did, text, goal }) => {
   const screen = await openRoute(ContactAddScreen, '/contact-add');
   await screen.getByRole('textbox').fill(did);
-  // The click and the check run at once, because the toast may be gone by the time the click is
-  // reported as done.
+  // The test looks for the toast already during the click, because the toast may be gone by the
+  // time the click is reported as done.
   await Promise.all([
     text && expect.element(screen.getByText(text)).toBeVisible(),
     screen.getByRole('button', { name: did.slice(-32).toLowerCase() }).click(),

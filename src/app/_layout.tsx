@@ -72,7 +72,7 @@ export default function RootLayout() {
   useSignInGuard(isReady);
 
   // Asks the server on which blockchain a wallet's identity was registered, because that may have
-  // happened on another device. It is asked again when this device gets new keys, because it may
+  // happened on another device. Asks again when this device gets new keys, because the server may
   // have refused the old ones.
   useEffect(() => {
     if (isHydrated && loggedIn && did) void refreshWalletCreationChain();

@@ -46,8 +46,8 @@ interface RelayCommands {
   reconnect(transport: object): Promise<void>;
   /**
    * Returns the number of received messages, or -1 if the sync couldn't run to its end. While
-   * another full sync runs, it does nothing and returns -1. With `afterCurrent`, it follows that
-   * one instead.
+   * another full sync runs, it does nothing and returns -1. With `afterCurrent`, it waits for that
+   * one to end, then runs, and counts the messages of both.
    */
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;

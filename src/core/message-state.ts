@@ -114,8 +114,8 @@ export class MessageState {
 
   /**
    * Saves at once what received messages have changed in the chats with `peers` and in all groups,
-   * although others are still being merged. A peer's message can change a group's chat, because it
-   * may contain the group's key or a receipt.
+   * although other messages are still being merged. A peer's message can change a group's chat,
+   * because it may contain the group's key or a receipt.
    */
   flushMergeBatch(peers: readonly Did[]): void {
     if (!this.isCollecting) return;

@@ -82,7 +82,7 @@ export function trace(event: string, fields: object = {}): void {
     if (Math.max(key.bytes, detail.bytes) >= LOG_FLUSH_BYTES) flushNow();
     else flushSoon();
   } catch {
-    // An error in the log must not reach the code that logs.
+    // If logging fails, the caller goes on as usual.
   }
 }
 

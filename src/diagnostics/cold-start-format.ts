@@ -59,8 +59,8 @@ export type HydrateOffset = keyof typeof HYDRATE_OFFSETS;
 export type HydrateSubStep = keyof typeof HYDRATE_LABELS;
 
 /**
- * Milliseconds for each milestone: when it was reached, or how long the app had waited for the
- * network by then.
+ * Milliseconds for each milestone. In `times`, this is when it was reached; in `net`, how long the
+ * app had waited for the network by then.
  */
 export type MilestoneTimes = Partial<Record<ColdStartMilestone, number>>;
 export type HydrateDetail = Partial<Record<HydrateSubStep, { ms: number; note?: string }>>;

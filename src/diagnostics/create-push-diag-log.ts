@@ -86,8 +86,8 @@ export function createPushDiagnosticsLog({ storage, now = () => Date.now() }: Pu
   }
 
   /**
-   * Logs the newest of the repeated entries that weren't written before. Called when a call may
-   * have begun, as they may explain its problems.
+   * Writes the newest held entry of each `Noise`. Called when a call may have begun, because these
+   * entries may explain problems of the call.
    */
   function writeHeld(at: number): void {
     for (const noise of noises.values()) {

@@ -11,7 +11,7 @@ import { uploadLogFile } from './native-log-sink';
 export type { LogBundle } from '@/platform/storage/native-log';
 
 export interface LogSink {
-  /** The folder of the log files, which the log's status shows. */
+  /** The folder of the log files, which `logStatus` reports. */
   readonly opened: unknown;
   write(channel: LogChannel, text: string): void;
   /** Returns the path of the exported file. */

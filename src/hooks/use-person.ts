@@ -33,8 +33,8 @@ export function usePersonName(did: MaybeDid, fallback?: string | null): string {
 }
 
 /**
- * Returns the function that names people, for lists and texts with many of them. The names of
- * unknown people are loaded, and appear a little later.
+ * Returns the function that names people, for lists and texts with many of them. Names that aren't
+ * known yet are requested, and appear a little later.
  */
 export function usePersonNameResolver(): (did: MaybeDid) => string {
   return nameResolver(useIsOwn(), useContactMap(), useMyProfile(), usePeerCardsVersion());

@@ -4,8 +4,8 @@ import type * as Phones from './app-state';
 const listeners = createListeners<[Phones.AppState]>('[app-state]');
 
 /**
- * An environment variable can say that the app was started in the background, as a push does on a
- * phone.
+ * On a phone, a push can start the app in the background. In Node, an environment variable
+ * simulates that.
  */
 let current: Phones.AppState =
   process.env.MESSENGER_APP_STATE === 'background' ? 'background' : 'active';

@@ -1,7 +1,7 @@
 import { chosenAudioOutput, watchAudioOutput } from './calls/audio-output';
 
 export interface AudioRoute {
-  /** Resolves to "speaker" or "earpiece", and before the first call to "unknown". */
+  /** Resolves to "speaker" or "earpiece", or to "unknown" until an output has been chosen. */
   getRoute(): Promise<string>;
   /** Returns the function that stops watching. */
   watch(listener: (route: string) => void): () => void;

@@ -25,7 +25,7 @@ export const hasMicrophone: typeof Phones.hasMicrophone = async () => {
     return true;
   } catch (error) {
     // Without the permission, this error only means that the user hasn't allowed the microphone
-    // yet. With it, the system blocks the microphone.
+    // yet. With the permission, it means that the system blocks the microphone.
     return !granted && (error as DOMException).name === 'NotAllowedError';
   }
 };

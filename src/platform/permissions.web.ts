@@ -8,8 +8,8 @@ const allowed = new Set<string>();
 
 export const getPermission: typeof Phones.getPermission = async (device) => {
   if (!navigator.mediaDevices) return toPermission('denied');
-  // Asks the browser whether the camera or microphone is allowed. If it can't tell, the answer is
-  // "prompt", because it asks the user when the device is used.
+  // Asks the browser whether the page may use the camera or microphone. If the browser can't tell,
+  // the state is "prompt", because it asks the user as soon as the page wants to use them.
   const name = device as PermissionName;
   const answer = await navigator.permissions?.query({ name }).catch(() => null);
   const state = answer?.state ?? 'prompt';

@@ -168,8 +168,9 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
 
   return {
     /**
-     * Signs in the identity that was signed in when the app ended. Never fails. Calls share one
-     * run, because a push may start the app just before the user opens it.
+     * Signs in the identity that was signed in when the app ended. Never fails. If this function is
+     * called again while it is running, both callers wait for the same run. This happens if a push
+     * starts the app just before the user opens it.
      */
     hydrateAuth: (): Promise<void> => hydrations.run('', hydrate),
 

@@ -80,8 +80,8 @@ function signingKey(groupId: string, { messageContent }: Message): string | unde
 }
 
 /**
- * Returns the signing key of the member who signed a key update. The update names them only by its
- * device id, which is the first half of that key.
+ * Returns the signing key of the member who signed a key update. The message contains only the
+ * first half of that key, as the sender's device id.
  */
 function sealingKey({ members }: State, groupId: string, message: Message): string | undefined {
   const { keyEpoch, entries, sigOwner, ...content } = decodeKeyUpdate(message.messageContent);

@@ -17,7 +17,8 @@ interface Props {
   /** The reference to the picture in the person's profile. */
   avatarRef?: string | null;
   /**
-   * The DID of the signed-in identity, if this is its own picture: the phone keeps a copy of that.
+   * The person's DID again, if it is an identity of the user. Its last picture is shown until the
+   * new one is ready.
    */
   ownDid?: string;
 }

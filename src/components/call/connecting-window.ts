@@ -11,8 +11,8 @@ export interface ConnectingWindow {
   /** Since when the user has been waiting for the call, or 0. */
   connectingSince: number;
   /**
-   * How long the user had waited for the call that started the app, when `observeConnectingWindow`
-   * last ran.
+   * How long the user had waited for the app to connect the call that started it, when
+   * `observeConnectingWindow` last ran.
    */
   elapsedMs: number;
 }

@@ -68,7 +68,7 @@ export interface ConversationRowProps extends PreviewProps, MarkProps {
   title: string;
 }
 
-/** A row of the chat list, without any actions. */
+/** The content of a row in the chat list. `RowShell` handles taps and swipes. */
 export function ConversationRow({ avatar, title, ...row }: ConversationRowProps) {
   return (
     <View style={styles.row}>

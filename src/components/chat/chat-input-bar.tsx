@@ -298,7 +298,7 @@ const styles = StyleSheet.create({
     borderRadius: 23,
     boxShadow: BUBBLE_SHADOW_THEIRS,
     flex: 1,
-    // Centres the field beside the buttons, which are 2 pixels higher.
+    // Centres the field beside the buttons, which are 2 pixels taller.
     marginVertical: 1,
     minHeight: 46,
     minWidth: 0,

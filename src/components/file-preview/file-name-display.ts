@@ -21,8 +21,8 @@ export function splitFileNameDisplay(name: string): FileNameDisplay {
   const last = name.lastIndexOf('.');
   if (last <= 0 || last === name.length - 1) return { stem: name, qualifier: '', extension: '' };
   const before = name.lastIndexOf('.', last - 1);
-  // A part with a space, as in "Inc. report.pdf", isn't an extension. Extensions are cut last, so
-  // it would push out the beginning of the name.
+  // A part with a space, as in "Inc. report.pdf", isn't an extension. If it counted as one, a long
+  // name would be shortened at its beginning, because extensions are shortened last.
   const end = before > 0 && /^\.\S+$/.test(name.slice(before, last)) ? before : last;
   return {
     stem: name.slice(0, end),

@@ -5,7 +5,7 @@ const WIDEST_CARD = 280;
 
 interface Room {
   width: number;
-  /** Current height of the preview's panel, and its height without a keyboard. */
+  /** The current height of the preview's panel. `fullHeight` is its height without a keyboard. */
   height: number;
   fullHeight: number;
   /** 0 while the keyboard is hidden. */
@@ -27,7 +27,8 @@ export function passwordDialogLayout(room: Room) {
 }
 
 /**
- * The height available for the card while the keyboard moves. `progress` goes from 0 (hidden) to 1.
+ * The height available for the card while the keyboard moves. `progress` is 0 when the keyboard is
+ * hidden, and 1 when it is fully shown.
  */
 export function passwordDialogMotionHeight(
   { fullHeight, bottomInset }: Pick<Room, 'fullHeight' | 'bottomInset'>,

@@ -16,8 +16,8 @@ interface Props {
 }
 
 /**
- * Creates the session of an open preview. When the preview closes, it frees everything that the
- * viewers own.
+ * Creates the session of an open preview. When the preview closes, the session frees everything
+ * that the viewers own.
  */
 export function PreviewSessionProvider({ sourceKey, onInvalidated, children }: Props) {
   const lasting = useLasting({ onInvalidated });

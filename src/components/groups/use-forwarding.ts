@@ -10,8 +10,8 @@ import { takeForwardBuffer } from '@/state/forward-buffer';
 import { type ForwardParams, forwardPayload } from './forward-payload';
 
 /**
- * How long the screen stays open after sending, so that the user can read the message that names
- * the recipients.
+ * How long the screen stays open after sending, so that the user can read the toast that names the
+ * recipients.
  */
 const CLOSE_MS = 700;
 

@@ -73,7 +73,7 @@ export function MediaAlbum(props: Props) {
   const isUploading = progress !== undefined || failed;
   const refs = items.flatMap(({ ref }) => (ref ? [ref] : []));
   // An album of pictures is downloaded as a whole. If it contains a video, each item is downloaded
-  // on its own, because nobody may want to see the video.
+  // on its own, because the user might not want to see the video.
   const isShared =
     items.length > 1 &&
     items.every(({ mime, ref }) => mime.startsWith('image/') && !!ref?.sha256) &&

@@ -97,7 +97,8 @@ const Layer = ({ shade, children }: { shade: number; children: ReactNode }) => (
 const shadeOf = (alpha: number) => ({ backgroundColor: `rgba(0,0,0,${alpha})` });
 
 const styles = StyleSheet.create({
-  // Wraps the text, so that it stands beside the round button if the picture is too low for both.
+  // If the picture isn't high enough for the round button and the text below it, `flexWrap` moves
+  // the text beside the button.
   layer: {
     ...StyleSheet.absoluteFill,
     alignContent: 'center',

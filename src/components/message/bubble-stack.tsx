@@ -7,7 +7,7 @@ interface Props {
   maxWidth: number;
   /** Whether the bubble shows a file. It may then take the whole width of the row. */
   file?: boolean;
-  /** Called in browsers after a right click or a key press. Opens the same menu as a long press. */
+  /** Opens the long-press menu in browsers, after a right click, Enter or the menu key. */
   onMenu?: () => void;
   /** Whether a press on the bubble does something else, so that Enter must not open the menu. */
   isPressable?: boolean;

@@ -5,8 +5,8 @@ import { REACT_COL_GAP, REACT_MAX_H, REACT_ROW_GAP } from '@/theme/bubble-metric
 import { ReactionPill } from './reaction-pill';
 
 /**
- * The row cuts off what lies outside it. This margin keeps the space around the outermost reactions
- * inside, because it takes presses too.
+ * A press slightly beside a reaction counts too. The row cuts off what lies outside it, so this
+ * margin leaves room for such presses.
  */
 const MARGIN = REACT_ROW_GAP;
 

@@ -11,8 +11,8 @@ interface Props extends PressableProps {
  * ways.
  */
 export function Backdrop({ style, ...props }: Props) {
-  // With `onPress`, this is the area around a dialog, and keeps the Tab key within it. Without, it
-  // is the dialog's own panel.
+  // Only the area around a dialog has `onPress`, and keeps the Tab key in the dialog. The dialog's
+  // own panel can be a `Backdrop` without `onPress`.
   const area = useCover(!!props.onPress);
   return (
     <Pressable

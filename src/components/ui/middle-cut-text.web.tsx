@@ -50,8 +50,10 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) 
       {shorter !== null && (
         <AppText raw aria-hidden numberOfLines={1} style={[style, styles.shorter]}>
           {shorter.start}
-          {/* The line's spare pixels surround the dots. At the end of the line they would look like
-              a space before a file's extension. */}
+          {/*
+           * The spare pixels are put around the dots. At the end of the line they would look like a
+           * space before the file extension that `FileNameText` draws after this text.
+           */}
           <Text style={{ paddingHorizontal: shorter.spareWidth / 2 }}>…</Text>
           {shorter.end}
         </AppText>

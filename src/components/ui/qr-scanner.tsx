@@ -78,8 +78,8 @@ export function QrScanner({ title, hint, onCode, onBack }: Props) {
 }
 
 /**
- * Reports a code only once, although the camera sees it many times, even while the page is drawn
- * anew.
+ * Reports one code and ignores all others until `resume` is called. The camera sees the same code
+ * many times, even before `isPaused` reaches it.
  */
 function useOneCode(onCode: Props['onCode']) {
   const isBusy = useRef(false);

@@ -60,8 +60,8 @@ interface SwipeRowProps {
 }
 
 /**
- * A row whose actions appear when it is swiped to the left, or when the keyboard reaches them.
- * Their icons and labels are drawn only then, because a list can have hundreds of rows.
+ * A row whose actions appear when it is swiped to the left, or when the Tab key moves to one of
+ * them. Their icons and labels are drawn only then, because a list can have hundreds of rows.
  */
 export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: SwipeRowProps) {
   const t = useT();
@@ -92,8 +92,8 @@ export function SwipeRow({ children, labelStyle, buttonWidth = 76, ...props }: S
             key={key}
             role="button"
             aria-label={t(label)}
-            // Opens the row when the keyboard reaches an action, which the content would otherwise
-            // cover.
+            // Opens the row when the Tab key moves the focus to an action, which the row's content
+            // would otherwise cover.
             onFocus={() => {
               clearTimeout(leaving.current);
               if (!open) onOpenChange(true);

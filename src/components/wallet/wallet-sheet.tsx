@@ -24,7 +24,7 @@ const ICONS: Record<string, ComponentType> = {
   other: IconWalletconnect24,
 };
 
-/** Lists the wallets on this phone, and shows a code for wallets on other phones. */
+/** Lists the wallets on this phone, and shows a QR code that wallets on other phones can scan. */
 export function WalletSheet({ kit }: { kit: WalletKit }) {
   const { isOpen, wallets, pairingUri, hasFailed } = useSyncExternalStore(
     kit.subscribe,

@@ -1,9 +1,10 @@
 import type { Catalog } from '../create-i18n';
 
 /**
- * The source texts that the other catalogs in this folder translate, in the same order. None of
- * those catalogs has the last ones. New texts are added to `i18n/extra-entries` instead. The app
- * never loads this file, because the texts in its code are already Chinese.
+ * The source texts that the other catalogs in this folder translate, in the same order. The texts
+ * at the end of this file have no translation in any of those catalogs. New texts are added to
+ * `i18n/extra-entries` instead. The app never loads this file, because the texts in its code are
+ * already Chinese.
  */
 export default {
   '链接失效': '链接失效',

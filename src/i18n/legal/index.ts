@@ -4,7 +4,7 @@ import en from './en';
 import zhHans from './zh-Hans';
 import zhHant from './zh-Hant';
 
-/** The legal texts for each language: in Chinese, or otherwise in English. */
+/** The legal texts for each language. All languages except Chinese use the English ones. */
 export const LEGAL: Readonly<Record<string, LegalTexts>> = {
   ...Object.fromEntries(APP_LOCALE_CODES.map((code) => [code, en])),
   'zh-Hans': zhHans,

@@ -6,8 +6,8 @@ const ME = 'did:zq:me';
 const PEER = 'did:zq:peer';
 
 /**
- * Replaces the phone's native encryption by functions that record their calls. The test can also
- * fire the events of the call's room.
+ * Replaces the phone's native encryption with functions that only note in `asked` what they were
+ * told to do. `fire` triggers an event of the call's room.
  */
 function setUp() {
   const asked: string[] = [];

@@ -69,8 +69,8 @@ const topCover = (): HTMLElement | undefined =>
   });
 
 /**
- * The smallest element around a dialog, menu or covering page that contains something to press or
- * type in.
+ * Returns `cover` if it contains something to press or type in, otherwise its nearest ancestor that
+ * does.
  */
 function layerOf(cover: HTMLElement): HTMLElement {
   let layer = cover;

@@ -25,8 +25,8 @@ export const fieldScrollY: typeof Phones.fieldScrollY = (event) =>
   (event.currentTarget as unknown as HTMLElement).scrollTop;
 
 /**
- * Also reads the text's height. When text is pasted into an empty field, the event for that height
- * is ignored, because it comes while the field still counts as empty.
+ * Returns the text's height as well as the field's. When text is pasted into an empty field, the
+ * chat's input bar ignores `onContentSizeChange`, because it comes before `onChangeText`.
  */
 export const fieldHeights: typeof Phones.fieldHeights = ({ nativeEvent }) => {
   const { layout, target } = nativeEvent as typeof nativeEvent & { target: HTMLElement };

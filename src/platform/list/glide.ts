@@ -43,8 +43,8 @@ export function createGlide({ height, offset, end, scrollTo }: Scrolling) {
       // After the list has reached its goal, one more frame corrects the position, because the rows
       // there have been measured by then.
       const isThere = Math.abs(rest) < 1;
-      // In the first frame, `now` may be earlier than `began`, because it is the time at which the
-      // frame began. The distance must not grow then.
+      // In the first frame, `now` may be earlier than `began`, because `now` is the start of the
+      // frame. The distance must not grow then.
       rest = isThere ? 0 : way * Math.exp(Math.min(0, began - now) / GLIDE_MS);
       scrollTo(placeNow());
       if (isThere) stop();

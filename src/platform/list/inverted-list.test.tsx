@@ -182,8 +182,8 @@ test.each([
   await nextFrame();
   for (const newest of [140, 180]) {
     show(rows(newest, 1));
-    // The chat scrolls like this when the user sends a message, for example by forwarding one on
-    // the page above.
+    // The chat scrolls like this when the user sends a message, even from a page that covers the
+    // chat, such as the one for forwarding.
     list.current?.scrollToOffset({ offset: 0, animated: true });
     await nextFrame();
     await nextFrame();

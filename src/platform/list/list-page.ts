@@ -11,14 +11,17 @@ const MARGIN = 600;
  */
 const END_THRESHOLD = 0.4;
 /**
- * If a row that is higher than the visible part changes its height within this time after a press,
- * it counts as unfolded by the user. Slow phones need up to a second.
+ * If a row that is taller than the screen changes its height within this time after a press, it
+ * counts as unfolded by the user. Slow phones need up to a second.
  */
 const PRESS_MS = 1000;
 
 interface Listeners {
   onScroll(offset: number): void;
-  /** Gets the range of rows that are each at least half visible, whenever these rows change. */
+  /**
+   * Called whenever the set of rows that are at least half visible changes. `end` is the index
+   * after the last of them.
+   */
   onViewable(first: number, end: number): void;
   onEndReached(): void;
 }
@@ -79,8 +82,8 @@ export function createListPage() {
   }
 
   /**
-   * Moves the rows to their current positions, and scrolls up by `moved`. An animated scroll has
-   * its own target and ignores `moved`.
+   * Moves the rows to their current positions, and scrolls towards the upper end of the list by
+   * `moved`. An animated scroll has its own target and ignores `moved`.
    */
   function place(moved: number): void {
     const before = offset();

@@ -24,9 +24,8 @@ export async function saveFirstFrame(
   const isInLibrary = Platform.OS === 'android' && uri.startsWith('file:///storage/');
   const player = createVideoPlayer(isInLibrary ? decodeURIComponent(uri) : addressFor(uri));
   try {
-    // For videos of the photo library, the player isn't awaited. It decodes the path a second time,
-    // so it would never be ready for a file with a "%" in its name. Making the picture works
-    // without it.
+    // For a video of the photo library, the player decodes the path a second time, so it never
+    // becomes ready if the file's name contains a "%". It can make the picture without being ready.
     if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
     const [frame] = await player.generateThumbnailsAsync(0, sides);

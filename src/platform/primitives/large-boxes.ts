@@ -23,7 +23,7 @@ export const largeBoxes = {
   },
 
   /**
-   * Returns no bytes if `sha256` isn't the hash of `sealed`. Rejects if the bytes can't be
+   * The result has no `bytes` if `sha256` isn't the hash of `sealed`. Rejects if the bytes can't be
    * decrypted.
    */
   async open(

@@ -9,7 +9,7 @@ export async function checkNotificationPermission(): Promise<NotificationPermiss
   return toPermission((await notifications.getNotificationSettings()).authorizationStatus);
 }
 
-/** Asks the user if the system hasn't asked yet, and resolves to the result. */
+/** Returns the permission. If the user hasn't decided yet, the system asks them first. */
 export async function ensureNotificationPermission(): Promise<NotificationPermission> {
   const permission = await checkNotificationPermission();
   if (permission !== 'undetermined') return permission;

@@ -7,8 +7,8 @@ const clientIds = { android: 'for-android', web: 'for-web' };
 const tokenFor = (aud: string) => `e30.${btoa(JSON.stringify({ aud }))}.c2ln`;
 
 /**
- * `answer` plays the sign-in page: it gets the request's parameters, and returns those that are
- * added to the return address.
+ * `answer` plays the sign-in page: it gets the request's parameters, and returns the text that is
+ * appended to the return address.
  */
 function setUp(
   kind: 'code' | 'id_token',

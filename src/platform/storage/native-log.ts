@@ -24,7 +24,7 @@ export interface LogBundle {
 }
 
 export interface NativeLog {
-  /** Opens the app's diagnostic log. Returns its folder, which the log's status shows. */
+  /** Opens the app's diagnostic log. Returns the folder of its files, which `logStatus` reports. */
   open(profile: 'test' | 'prod'): unknown;
   /** The text consists of whole lines with one JSON object each. */
   write(channel: LogChannel, text: string): void;

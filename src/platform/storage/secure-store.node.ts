@@ -4,8 +4,8 @@ import type * as Phones from './secure-store';
 const texts = createNodeTexts('secure-store');
 
 /**
- * Only Android's secure store rewrites all entries with each change, so the app keeps secrets that
- * often change outside of it. With `true`, tests in Node cover that too.
+ * `true` as on Android. So tests in Node cover the separate storage that Android needs for secrets
+ * that often change.
  */
 export const writesAllEntries: typeof Phones.writesAllEntries = true;
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 
 export interface MenuAreaProps {
-  /** Called in browsers after a right click or a key press. Opens the same menu as a long press. */
+  /** Opens the long-press menu in browsers, after a right click, Enter or the menu key. */
   onMenu?: () => void;
   /** Whether a press on the content does something else, so that Enter must not open the menu. */
   isPressable?: boolean;

@@ -1,7 +1,10 @@
 import { createListeners } from '@/lib/listeners';
 import { LISTENER_FAILED, reasonTag, type WakuLog } from './waku-log';
 
-/** Remembers whether subscriptions deliver messages, also between connections. */
+/**
+ * Remembers whether subscriptions deliver messages. A new connection starts with the state of the
+ * last one.
+ */
 export function createFilterHealth({ logNoise }: Pick<WakuLog, 'logNoise'>) {
   const health = createListeners<[isHealthy: boolean]>(LISTENER_FAILED);
   let isHealthy = true;

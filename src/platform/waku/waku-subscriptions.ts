@@ -153,7 +153,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
   }
 
   /**
-   * Subscribes to all topics again. A call while this is running only starts another round if the
+   * Subscribes to all topics again. If this is already running, another round follows only if the
    * relay has changed.
    */
   async function refresh(why: string): Promise<void> {
@@ -211,8 +211,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
           confirmed.delete(topic);
           return filter.unsubscribe(topic, relays.current);
         }).catch(
-          // If unsubscribing fails, that is only logged while the connection lasts. When it has
-          // ended, the relay has dropped all subscriptions anyway.
+          // A failure isn't logged after the connection has ended, because the relay has then
+          // dropped all subscriptions anyway.
           (error) =>
             signal.aborted || logFailure('[waku-native] filter unsubscribe failed:')(error),
         );

@@ -36,7 +36,7 @@ interface Note {
   shown?: string;
   syncing?: Promise<void>;
   hasFailed?: boolean;
-  /** Set while `setGroupNote` runs with "confirmed". */
+  /** Whether a call of `setGroupNote` in the mode "confirmed" is still saving the note. */
   isBusy?: boolean;
   inTurn: ReturnType<typeof createQueue>;
 }
@@ -209,8 +209,8 @@ export function createGroupNotes({ secureGet, secureSet, secureRemove, remote }:
     },
 
     /**
-     * Merges the user's notes about groups from other devices into those that the app has loaded
-     * since it started.
+     * Synchronises the notes in memory with `prefs`, the store's records, which the user's other
+     * devices may have changed.
      */
     async applyGroupNotePrefs(owner: Did, prefs: readonly ConvPref[]): Promise<void> {
       const bySession = new Map(prefs.map((pref) => [pref.sessionAddr, pref]));

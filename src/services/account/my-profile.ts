@@ -244,7 +244,7 @@ export function createMyProfile(ports: MyProfilePorts) {
       return readProfile(stored) ?? NOTHING;
     },
 
-    /** Deletes the stored profile of an identity, because it is removed from this device. */
+    /** Deletes the stored profile of an identity that is being removed from this device. */
     clearMyProfileForDid(body: DidHex): void {
       // Waits for writes that are still running, because they would save the record again.
       storing(() => ports.kvRemove(keyOf(body))).catch(() => {});

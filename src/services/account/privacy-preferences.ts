@@ -118,7 +118,7 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
      */
     async refreshPrivacyPrefs(did: Did): Promise<void> {
       // A request that is already running may return the settings from before another device
-      // changed them, so another one follows.
+      // changed them, so a new request follows.
       await loading;
       if (held.get().owner !== did) return;
       isOutdated = true;

@@ -101,9 +101,9 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
     },
 
     /**
-     * Changes the username at the name server, which has different requests for a first name and
-     * for a new one. `held` is the current name on this device, and only counts if the name server
-     * returns none.
+     * Changes or deletes the username at the name server, which has different requests for somebody
+     * who has no username yet and for somebody who has one. `held` is the current name on this
+     * device, and only counts if the name server returns none.
      */
     async setUsernameOnNs(
       did: Did,

@@ -18,7 +18,7 @@ export const ownAvatarFolder = (owner: DidHex): string =>
 export const seenAvatarFolder = (account: DidHex): string =>
   `${fileSystem.documentFolder}avatar-cache/${account}/`;
 
-/** The file for a picture that is downloaded before `avatar-display-cache` has loaded. */
+/** The file for a picture that is downloaded while `avatar-display-cache` has no open database. */
 export const looseAvatarFile = (key: AvatarRef): string =>
   `${fileSystem.cacheFolder}avatar-${key.replace(/[^A-Za-z0-9]/g, '_')}`;
 

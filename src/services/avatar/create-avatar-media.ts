@@ -27,7 +27,10 @@ interface AvatarMediaPorts {
   ownAvatars: typeof localCache;
 }
 
-/** Uploads pictures. Also loads those that are shown before `avatar-display-cache` has loaded. */
+/**
+ * Uploads pictures. Also loads the pictures to show while `avatar-display-cache` has no open
+ * database.
+ */
 export function createAvatarMedia({
   drawAvatar,
   presignMedia,
@@ -135,8 +138,8 @@ export function createAvatarMedia({
     },
 
     /**
-     * Stores the user's own picture once it could be shown. The copy is used later while a newer
-     * picture is loading.
+     * Keeps a copy of the user's own picture after it has loaded. The copy is shown later while a
+     * newer picture is loading.
      */
     async persistDisplayedAvatar(
       key: AvatarRef,

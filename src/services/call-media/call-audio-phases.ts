@@ -8,8 +8,8 @@ export const CALLEE_STANDBY: boolean = true;
 export const CALLEE_MIC_WARMUP: boolean = true;
 
 /**
- * Not used yet. Could wait until the system's call screen hands over the sound, and return a text
- * for the log.
+ * Not implemented yet. Would wait until the system's call screen lets the app use the phone's
+ * audio, and return a text for the log.
  */
 export const awaitSystemAudio:
   | ((meetingId: string, signal: AbortSignal, limitMs: number) => Promise<string>)

@@ -1,8 +1,8 @@
 /** How often a meeting's connection to its server, and its sound and video, are checked. */
 export const CALL_HEARTBEAT_MS = 2000;
 /**
- * How long a meeting's sound and video may be gone before it counts as lost. The same holds for the
- * connection to its server, but only if sound and video are gone too.
+ * A device gives up a meeting after this long without sound and video. It also gives up after this
+ * long without a connection to the meeting's server, unless sound and video still work.
  */
 export const CALL_LOSS_TIMEOUT_MS = 20_000;
 /** How long a connection's quality must be poor before it counts as weak, because it flickers. */

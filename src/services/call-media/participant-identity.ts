@@ -13,7 +13,7 @@ export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 export const deviceParticipantIdentity = (did: Did, deviceId: Uint8Array): string =>
   `${did}${SEPARATOR}${bytesToHex(deviceId)}`;
 
-/** The DID in a participant's name, which may not be in the canonical form. */
+/** Returns the DID from a participant's name, without converting it to the canonical form. */
 export const didOfIdentity = (identity: string): Did => identity.split(SEPARATOR, 1)[0] ?? '';
 
 export const isDeviceIdentity = (identity: string): boolean => identity.includes(SEPARATOR);

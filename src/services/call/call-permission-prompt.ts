@@ -2,8 +2,8 @@ import { useSyncExternalStore } from 'react';
 import { createSnapshot } from '@/lib/snapshot';
 
 /**
- * What the user did when asked to open the settings. "canceled": the call changed before the
- * answer, or a newer question replaced this one.
+ * What the user chose when asked to open the settings. "canceled": the question was closed without
+ * a choice, because the call ended, the identity changed or a newer question replaced it.
  */
 export type CallPermissionAnswer = 'settings' | 'decline' | 'canceled';
 

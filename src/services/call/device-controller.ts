@@ -31,7 +31,10 @@ export interface DeviceControllerPorts {
     hasHeadset(): Promise<boolean>;
     getStats(): Promise<object>;
   };
-  /** Each function asks the user if necessary, and resolves to whether the device may be used. */
+  /**
+   * Each function asks the user if necessary, and resolves to whether the app may use the
+   * microphone or camera.
+   */
   permissions: { ensureMicrophone(): Promise<boolean>; ensureCamera(): Promise<boolean> };
   /** Shows the user a short notice. The text is Chinese and is translated when it is shown. */
   notify(text: string): void;

@@ -23,8 +23,8 @@ type ReadCall = () => { meetingId: string; phase: string };
 export type StallMonitor = ReturnType<typeof createStallMonitor>;
 
 /**
- * Writes to the call diagnostics when something blocked the thread during a call. This delays all
- * timers and all replies from servers.
+ * Writes to the call diagnostics when the app's thread was blocked during a call. A blocked thread
+ * delays all timers and all replies from servers.
  */
 export function createStallMonitor({ nowMonotonic, pushLog, steps }: StallMonitorPorts = live) {
   let timer: ReturnType<typeof setInterval> | undefined;

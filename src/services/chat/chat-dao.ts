@@ -88,8 +88,8 @@ export type ChatDao = ReturnType<typeof createChatDao>;
 
 interface ChatDaoPorts {
   /**
-   * Runs the tasks one after another. `key` is a conversation id or a peer's DID: while this peer
-   * is calling, the tasks with it come first.
+   * Runs the tasks one after another. `key` is a conversation id or a peer's DID. While a peer is
+   * calling, the tasks for this peer run first.
    */
   dbWrite<T>(task: () => Promise<T>, key?: string): Promise<T>;
 }
@@ -378,8 +378,8 @@ async function freeIdOf(
 }
 
 /**
- * Returns whether the message was written. It never replaces one of another conversation, and with
- * `isNew` only one that couldn't be decrypted.
+ * Returns whether the message was written. It can't replace a message of another conversation. With
+ * `isNew`, it can replace only a message that couldn't be decrypted.
  */
 async function writeRow(
   db: AccountDb,

@@ -6,15 +6,16 @@ import type { LinkPreview } from './link-preview';
  */
 export interface MessageOrder {
   /**
-   * Milliseconds of the sender's clock. Records made on this device have the time that they show,
-   * and messages that wait to be sent have a value that sorts behind all others.
+   * Milliseconds of the sender's clock. Calls, meetings and notices, which the app adds to the chat
+   * itself, have the time that they show. Messages that wait to be sent have a value that sorts
+   * behind all others.
    */
   l: number;
   /** The counter of the sender's clock, for messages within the same millisecond. */
   c: number;
   /**
    * The sending device in hex, or in a private group the first half of the sender's signing key.
-   * Records made on this device and messages that wait to be sent have "~~", which sorts behind all
+   * Calls, meetings, notices and messages that wait to be sent have "~~", which sorts behind all
    * devices.
    */
   dev: string;
@@ -95,7 +96,7 @@ export interface ChatMessage {
   sentDev?: string;
   /** The author of a message in a group. */
   senderDid?: Did;
-  /** The author of a message in a private group: signing key in hex, and pseudonym. */
+  /** The author's signing key in hex. Only in private groups, like `pseudonym`. */
   senderSignPub?: string;
   pseudonym?: string;
   /** A line that the app wrote, such as "joined". */
@@ -184,7 +185,7 @@ export interface MessageSearchHit {
   searchText: string;
   ts: number;
   sender?: string;
-  /** The author in a private group: signing key in hex, and pseudonym. */
+  /** The author's signing key in hex. Only in private groups, like `pseudonym`. */
   senderSignPub?: string;
   pseudonym?: string;
   fromMe: boolean;
@@ -211,12 +212,11 @@ export interface TextAttempt {
   /** The text's position in the chat, if an earlier attempt to send it has saved one. */
   order?: MessageOrder;
   /**
-   * Chooses the clock with which the text is sent, while it is being encrypted. `next` returns the
-   * conversation's next unused clock. Texts that were written earlier and still wait get their
-   * clocks first.
+   * Chooses the text's clock, just before the text is encrypted. `next` returns the conversation's
+   * next unused clock. Texts that were written earlier and still wait get their clocks first.
    */
   takeClock?(next: () => Promise<Clock>): Promise<Clock>;
-  /** Saves the text's place in the chat. The text isn't published before that is done. */
+  /** Saves the text's position in the chat. The text is sent only after that. */
   keepOrder?(order: MessageOrder): Promise<void>;
 }
 

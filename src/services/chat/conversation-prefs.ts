@@ -148,7 +148,7 @@ export function createConversationPrefs(
 
     /**
      * Loads the preferences of an identity, and then applies what its other devices have changed.
-     * `chats` and `groups` resolve when those are loaded. Never fails.
+     * `chats` and `groups` resolve when the identity's chats and groups are loaded. Never fails.
      */
     async afterAccountLoaded(
       did: Did,

@@ -108,9 +108,9 @@ export function createConversationRemoval(
   }
 
   /**
-   * Deletes the conversation's messages at once, because the app may end during the next step:
-   * fetching the newest messages, so that deleted ones don't come back later. Those from before the
-   * removal are then deleted, too.
+   * Deletes the conversation's messages first, because the app may end before the rest is done.
+   * Then fetches the newest messages, so that no later fetch brings deleted ones back. Of the
+   * fetched messages, those from before the removal are deleted, too.
    */
   async function remove(conversation: Conversation, owner: Did | null, db: AccountDb | null) {
     const { id } = conversation;

@@ -12,8 +12,8 @@ export interface ConversationTimelinePorts
   hasConversationWrite(conversation: Conversation): boolean;
   boostNewConvIfPeerBoosted(peerKey: string, conversationKey: string): void;
   /**
-   * The id that the conversation has on all devices of `owner`. Null if the group's id is missing
-   * or, in a chat between two, `owner` or the peer.
+   * Calculates the id that the conversation has on all devices of `owner`: for a group from its id,
+   * otherwise from the DIDs of `owner` and the peer. Returns null if one that it needs is missing.
    */
   sessionIdOf(conversation: Conversation, owner: Did | null): string | null;
 }

@@ -18,7 +18,7 @@ export function messageMenuKeys(
 
 /**
  * Whether people can react to the message. They can't if it shows no reactions, or if several
- * messages share its id, because the others couldn't tell which one is meant.
+ * messages share its id, because nobody could tell which message is meant.
  */
 export const canReactTo = (
   { id, call, undecryptable }: ChatMessage,

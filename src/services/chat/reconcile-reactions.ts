@@ -1,6 +1,6 @@
 import { relayService } from '@/services/relay/relay-service';
 
-/** Fetches reactions to these messages that arrived while the app wasn't connected. */
+/** Fetches missed reactions to the newest of these messages. */
 export const reconcileVisibleReactions: typeof relayService.reconcileReactions = (
   target,
   messageIds,

@@ -14,10 +14,7 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
 const INTERRUPTED = '通话已中断';
 
-/**
- * What the user is told when a meeting has ended. If they or the host left on purpose, they need no
- * explanation.
- */
+/** Texts that tell the user why a meeting has ended. None is shown if the host left on purpose. */
 const END_TEXTS: { [Reason in EndReason]?: string } = {
   [EndReason.END_REASON_HOST_DISCONNECTED]: '主持人已离线，会议已结束',
   [EndReason.END_REASON_FAILED]: INTERRUPTED,

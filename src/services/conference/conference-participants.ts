@@ -8,8 +8,8 @@ import type { ConferenceNotice } from './conference-store';
 const NOTICE_MS = 3000;
 
 /**
- * When the host mutes this user, the media room may turn off the camera this long before the
- * meeting's channel reports the mute.
+ * When the host mutes a user, the media room also turns off their camera. It may do so up to this
+ * long before the meeting's channel reports the mute.
  */
 const CAMERA_TAKEN_MS = 3000;
 

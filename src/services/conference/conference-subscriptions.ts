@@ -77,8 +77,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     },
 
     /**
-     * Notes how the screen shows the members, because that decides the quality of each video.
-     * Returns whether that has changed.
+     * Notes how the screen shows the members, which decides the quality of each video. Returns
+     * false if the screen shows them as before.
      */
     setView({ mode, stageDid }: ConferenceView): boolean {
       if (mode === view.mode && stageDid === view.stageDid) return false;

@@ -32,7 +32,7 @@ export interface ConferenceLifecyclePorts {
 }
 
 /**
- * Reacts to changes of the meeting in the store, even while no screen shows it:
+ * Reacts to changes in `conference-store`, even while no screen shows the meeting:
  *
  *   joined ───────────► a ringing 1:1 call gets "busy"; the user's other devices are told
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
@@ -83,9 +83,9 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
   }
 
   /**
-   * Tells the user's other devices at which server the meeting is. Otherwise a stranger could
-   * invite them to the same meeting at a server of their own. There they could take the signed
-   * request to join, and use it to pose as this user.
+   * Tells the user's other devices which media server the meeting is on. They then sign requests to
+   * join it for that server only. Otherwise a stranger could invite them to the same meeting on
+   * another server, get such a request there, and use it to pose as this user.
    */
   async function tellOwnDevices(state: ConferenceState): Promise<void> {
     const did = ownDevices(state)?.did;

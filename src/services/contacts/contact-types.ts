@@ -26,8 +26,8 @@ export interface RemoteContact {
   did: Did;
   state?: ContactState;
   /**
-   * Replaces the local remark if `remarkAt` is later. If it is missing then, the user has deleted
-   * it. Without a local remark, it is taken in any case.
+   * The store's remark replaces the local one if its `remarkAt` is later, or if there is no local
+   * one. If the store's remark is missing and `remarkAt` is later, the local one is deleted.
    */
   remark?: string;
   remarkAt?: number;

@@ -99,7 +99,10 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
 
   return {
     reconcileRemoteSocial,
-    /** Takes over the store's list of blocked people. Returns how many contacts have changed. */
+    /**
+     * Replaces this device's list of blocked people with the server's. Returns how many contacts
+     * have changed.
+     */
     reconcileRemoteBlocks,
 
     importContacts(remote: readonly RemoteContact[]): void {

@@ -194,12 +194,12 @@ export function createContactsStore(repository: Repository, server: ContactServe
     sendUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).flush(),
 
     /**
-     * Forgets the changes that the store doesn't have yet, because the identity is removed from
+     * Forgets the changes that the server doesn't have yet, because the identity is removed from
      * this device. After a mere sign-out, they are still needed.
      */
     discardUnsentChanges: (owner: Did): Promise<void> => outboxOf(owner).discard(),
 
-    /** Applies the user's unsent changes to the server's lists of contacts and blocked people. */
+    /** Returns copies of the server's lists with the user's unsent changes applied. */
     withUnsentChanges: (
       owner: Did,
       contacts: readonly RemoteContact[],

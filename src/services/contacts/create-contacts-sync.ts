@@ -33,8 +33,8 @@ interface ContactsSyncPorts {
     blocked: readonly Did[],
   ): { contacts: RemoteContact[]; blocked: Did[] };
   /**
-   * Takes over the store's lists of contacts and blocked people. Returns how many contacts were
-   * removed.
+   * Replaces this device's lists of contacts and blocked people with the server's. Returns how many
+   * contacts were removed.
    */
   reconcileRemoteSocial(contacts: readonly RemoteContact[], blocked: readonly Did[]): number;
   pullContacts(did: Did): Promise<{ edges: readonly RelationEdge[] }>;

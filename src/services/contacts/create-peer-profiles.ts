@@ -117,8 +117,8 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
   }
 
   /**
-   * Requests a person's names and picture, unless this was done recently. Calls at the same moment
-   * are combined.
+   * Requests a person's names and picture, unless this was done recently. If several people are
+   * needed at the same moment, they are requested together.
    */
   function notePeerCardMiss(did: Did): void {
     if (!isDue(bodyOf(did))) return;

@@ -4,8 +4,8 @@ import { createQueue } from '@/lib/queue';
 import type { RemoteContact } from './contact-types';
 
 /**
- * A change that the store hasn't confirmed yet. The text of a remark isn't part of it, because this
- * record is stored unencrypted. It is read from the contact when it is sent.
+ * A change that the store hasn't confirmed yet. This record is stored unencrypted, so the text of a
+ * remark isn't part of it. `send` reads that text from the contact.
  */
 export interface UnsentChange {
   did: Did;
@@ -121,7 +121,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       return storing(() => kvRemove(key));
     },
 
-    /** Applies the unsent changes to the server's list of contacts. */
+    /** Returns a copy of the server's list of contacts with the unsent changes applied. */
     withUnsentContacts(contacts: readonly RemoteContact[]): RemoteContact[] {
       const all = new Map(contacts.map((contact) => [bodyOf(contact.did), contact]));
       for (const { did, change } of unsent.values()) {
@@ -132,7 +132,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
       return [...all.values()];
     },
 
-    /** Applies the unsent changes to the server's list of blocked people. */
+    /** Returns a copy of the server's list of blocked people with the unsent changes applied. */
     withUnsentBlocks(blocked: readonly Did[]): Did[] {
       const all = new Map(blocked.map((did) => [bodyOf(did), did]));
       for (const { did, change } of unsent.values()) {

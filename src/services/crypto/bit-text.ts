@@ -1,6 +1,6 @@
 /**
  * Encodes bytes with an alphabet of 2^n characters. Each character stands for n bits, highest bits
- * first. The last character is filled up with zeros, without padding.
+ * first. Bits that the last character lacks are 0. No padding characters are added.
  */
 export function encodeBits(bytes: Uint8Array, alphabet: string): string {
   const width = Math.log2(alphabet.length);

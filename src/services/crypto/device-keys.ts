@@ -10,7 +10,7 @@ export interface DeviceKeys {
   /** The identity key (Ed25519). The prekeys are X25519 keys. */
   ik: KeyPair;
   spk: KeyPair;
-  /** The signature of the identity key for the 32 bytes of the signed prekey. */
+  /** A signature over the 32 bytes of the public signed prekey, made with the identity key. */
   spkSig: Uint8Array;
   opks: KeyPair[];
 }

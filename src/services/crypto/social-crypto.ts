@@ -46,8 +46,8 @@ export const openContactRemark = (dataKey: Uint8Array, sealed: string, peer: Did
   openRemark(dataKey, b64ToHex(sealed), contactContext(peer));
 
 /**
- * Ties an encrypted remark to its contact. All spellings of the DID give the same text, so each can
- * decrypt it.
+ * The text that ties an encrypted remark to its contact. It is the same for all spellings of the
+ * DID, so the remark can be decrypted with any of them.
  */
 const contactContext = (peer: Did): string => bodyOf(peer);
 

@@ -14,7 +14,8 @@ const FORGOTTEN = '#forgotten';
  * How far the messages of a peer's device were received. The device numbers its messages in chains,
  * and begins a new chain after each answer. Each chain has the number of its next expected message,
  * oldest chain first. Entries that begin with "#" tell when a chain's newest decrypted message was
- * encrypted, or, in `CUTOFF`, up to which number messages were received before the app knew chains.
+ * encrypted, or, in `CUTOFF`, up to which number messages were received before the app counted them
+ * by chains.
  */
 export type ChainProgress = Record<string, number>;
 
@@ -69,8 +70,8 @@ async function settleCutoff(place: string): Promise<number | undefined> {
   const progress = await readChains(place);
   const settled = progress[CUTOFF];
   if (typeof settled === 'number') return settled;
-  // If chains are saved without a cutoff, this peer's device sent nothing before the app knew
-  // chains. The stored sequence number is then from a later message.
+  // If chains are saved without a `CUTOFF`, nothing was received from this device before the app
+  // counted messages by chains. The stored sequence number is then from a later message.
   if (Object.keys(progress).length > 0) return undefined;
 
   const sequence = await readSequence(place);

@@ -35,9 +35,9 @@ export const sessionTagOf = (ikPub: string | null | undefined): string =>
   ikPub && ikPub.length >= SHORTEST_KEY ? ikPub.slice(0, TAG_LENGTH) : NO_TAG;
 
 /**
- * Turns a function that takes a storage key into one that takes a peer's device. The key also
- * depends on the user's identity. It is determined at the start of each call, so it stays the same
- * if the user switches to another identity during the call.
+ * Turns a function that takes a storage key into one that takes a peer's device. The storage key,
+ * which also names the user's identity, is built before the function runs. So it stays the same if
+ * the user switches to another identity meanwhile.
  */
 export const forPeerDevice =
   <Rest extends unknown[], Result>(operation: (place: string, ...rest: Rest) => Result) =>

@@ -31,8 +31,8 @@ export interface FileAccessPorts {
 
 /**
  * Finds a readable copy of a file: in the cache, then the original if this phone has sent the file,
- * then in the folders of earlier app versions. Otherwise the file is downloaded. The copy is then
- * kept in the cache.
+ * then in the folders of earlier app versions. Otherwise the file is downloaded. Whatever was found
+ * or downloaded is kept in the cache.
  */
 export function createFileAccess(ports: FileAccessPorts): FileCommands {
   const { identity, sharing } = ports;

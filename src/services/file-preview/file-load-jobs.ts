@@ -17,7 +17,8 @@ export function createFileLoadJobs(identity: CurrentIdentity) {
   const jobs = createJoinedLoads<string>(
     () => new ServiceError('ERR_CANCELLED', 'File preview cancelled'),
   );
-  // Loads of one file take turns, as a cancelled one may still write to the same place.
+  // Never runs two loads of the same file at once, because a cancelled one may still write to the
+  // same place.
   const inTurn = createKeyedQueue();
 
   async function run(

@@ -11,8 +11,8 @@ export function isSignedIn(authSnapshot: AuthSnapshot, did: Did): boolean {
 }
 
 /**
- * Fails if `did` isn't signed in any more. Call this after each `await`, so that no group of this
- * identity appears in another one.
+ * Fails if `did` isn't signed in any more. Call this after each `await`, so that this identity's
+ * groups never appear under another identity.
  */
 export function checkSignedIn(authSnapshot: AuthSnapshot, did: Did): void {
   if (!isSignedIn(authSnapshot, did)) throw new CodedError('ERR_STALE_SESSION');

@@ -29,8 +29,8 @@ export async function httpGetJson(
 }
 
 /**
- * Posts a value as JSON and returns the parsed reply, like `httpGetJson`. Servers may also describe
- * an error by a JSON string. Those that take minutes need a longer `timeoutMs`.
+ * Posts a value as JSON and returns the parsed reply, like `httpGetJson`. If the server describes
+ * an error with a plain string, that string becomes the message of the thrown error.
  */
 export async function httpPostJson(
   baseUrl: string | undefined,

@@ -59,7 +59,10 @@ interface WatchPorts {
   setServiceErrorObserver(observer: ((code: string) => void) | null): void;
 }
 
-/** Signs this phone out after its device was removed from the identity, but not during calls. */
+/**
+ * Signs this phone out after its device was removed from the identity, or the identity was revoked.
+ * During a call, it waits until the call has ended.
+ */
 export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserver }: WatchPorts) {
   let installed: DeviceRemovalPorts | null = null;
   let running: { reason: CheckReason; done: Promise<void> } | null = null;

@@ -8,9 +8,10 @@ const SPARE_BYTES = 1024 ** 3;
 const REFETCHED = ['received-video-v1', 'files-v1', 'images-v1', 'voice-notes-v1'] as const;
 
 /**
- * If less than `SPARE_BYTES` is free, deletes downloaded files until it is, or until as much is
- * free as the remaining ones take. Videos go first, and in each cache the oldest files. Browsers
- * never empty these caches by themselves, and can't store messages once the disk is full.
+ * If less than `SPARE_BYTES` is free, deletes downloaded files until that much is free, or until
+ * the free space is as large as all remaining downloaded files together. Videos go first, and in
+ * each cache the oldest files. Browsers never empty these caches by themselves, and can't store
+ * messages once the disk is full.
  */
 export function leaveSpace(): void {
   let free = fileSystem.freeSpace() ?? SPARE_BYTES;

@@ -4,8 +4,8 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { imagePreviewBytes } from './image-preview';
 
 /**
- * Data like that which cameras add to a picture: the orientation of the phone, and a place, here in
- * the field for the camera's maker.
+ * Data such as cameras add to a photo: how the phone was held, and where the photo was taken. The
+ * location is in the field for the camera's maker.
  */
 function cameraNotes(): Uint8Array {
   const text = new TextEncoder().encode('GPS 52.5N 13.4E');

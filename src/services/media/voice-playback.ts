@@ -61,7 +61,7 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         if (!isCurrent()) return null;
         const ref = { sha256, ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), size };
         // Fails if `sha256` isn't the digest of `ciphertext`. So the sender can't have put a path
-        // into it, and it may be part of the file's name.
+        // into `sha256`, which is part of the file's name.
         const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
         fileSystem.makeFolder(folder);

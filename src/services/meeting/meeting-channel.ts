@@ -116,8 +116,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     let attempt = 0;
     let isClosed = false;
     /**
-     * Whether this channel was ever connected. The server may have created the meeting then, so
-     * later joins only attend it.
+     * Whether this channel was ever connected. If so, the server may have created the meeting
+     * already, so later joins don't ask for a new one.
      */
     let hasReachedServer = false;
     let socket: WebSocket | undefined;
@@ -519,8 +519,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       getStatus,
       getSnapshot: (): Snapshot | undefined => snapshot && copySnapshot(snapshot),
       /**
-       * The ticket for the media room, which may have expired. Undefined if this device has none,
-       * or if its rights may have changed since.
+       * The ticket for the media room, even an expired one. Undefined if this device has none, or
+       * if the meeting may have changed since the ticket was sent.
        */
       getTicket: (): MediaTicket | undefined =>
         status === 'ready' && ticket ? { ...ticket } : undefined,

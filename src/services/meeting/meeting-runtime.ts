@@ -248,8 +248,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     }
 
     /**
-     * Enters the room with sound and video. Calls during a running attempt share its result. After
-     * a failure, the next call tries again.
+     * Enters the room with sound and video. If an earlier attempt is running or has succeeded,
+     * returns its connection.
      */
     async function connectMedia(): Promise<SfuConnection> {
       assertAlive();

@@ -55,7 +55,7 @@ interface PushBackgroundPorts {
  *
  *     push ──┬─ app in foreground ─> bindPushReceive ─┬─> handlePushMessage ──> notification
  *            └─ otherwise ─────────> headless-start ──┘                              ▲
- *     relay ──> the chats store a message or call ──> notifiers ─ unless notified ──┘
+ *     relay ──> `chats` saves a message or a call ──> notifiers ─ unless notified ──┘
  */
 export function createPushBackground(ports: PushBackgroundPorts) {
   const { bridge, chats, start } = ports;

@@ -97,7 +97,7 @@ export function createFcmChannel(ports: FcmChannelPorts) {
 
     isAvailable: async (): Promise<boolean> => (await load()) !== null,
 
-    /** `voip` is a second token for the pushes of calls, which this service doesn't have. */
+    /** `voip`, a separate token for incoming calls, is never set by this service. */
     async register(): Promise<{ primary: string; voip?: string } | null> {
       const messaging = await load();
       if (!messaging) return null;

@@ -41,8 +41,8 @@ export function createAccountIks(ports: AccountIkPorts) {
     knownAccountIk: (peer: DidHex): string | undefined => known.get(peer),
 
     /**
-     * The account key of a peer. Empty if the store doesn't know them, or names a false key for the
-     * signed-in user.
+     * The account key of a peer. Empty if the store doesn't know them, or if the peer is the
+     * signed-in user and the store names a false key.
      */
     getPeerAccountIk,
 

@@ -25,9 +25,9 @@ const MARK = utf8ToBytes('head:v1:');
 const DIGEST_BYTES = 16;
 
 /**
- * Computes the nonce for encrypting a message's content from its readable fields. Anybody who
- * changes these fields must change the nonce, too, and then the content can't be decrypted. The
- * nonce needn't be random, because each content has its own key.
+ * Computes the nonce for encrypting a message's content from its readable fields. An attacker who
+ * changes these fields would also have to replace the nonce, and then the content can't be
+ * decrypted. The nonce needn't be random, because each content has its own key.
  */
 export function nonceOf({ receiver, seq, hlc, messageType = MSG_TYPE.MESSAGE }: Head): Uint8Array {
   // A text may become a `HELLO` when it is encrypted, because only then is it known whether it

@@ -14,7 +14,7 @@ messageStateOf(appCore).bindCommands({
 });
 
 /**
- * The commands to the message services. Import them from this file if you use those of the relay
- * service, because it registers them.
+ * The commands to the message services. To use those of the relay service, import them from this
+ * file, which registers them.
  */
 export const messageRuntime = appCore.messages;

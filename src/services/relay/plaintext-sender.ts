@@ -74,8 +74,8 @@ export interface SendOptions extends MessageRemarks {
    */
   envelopeSink?: ((bundle: Uint8Array) => void) | undefined;
   /**
-   * Encrypts the message only for this device of the peer, if there is a session with it. Ignored
-   * for messages that go over the relay.
+   * Encrypts the message only for this device of the peer, or for all of the peer's devices if
+   * there is no session with this one. Ignored for messages that go over the relay.
    */
   deviceHex?: string | undefined;
 }
@@ -111,10 +111,11 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
 
   /**
    * Encrypts a message and publishes it after earlier ones to the same peer. Call signals don't
-   * wait for these. With `envelopeSink`, gives the encrypted message to that function instead, if
-   * any device has keys for it, and returns null. Also returns null if no device can take a receipt
-   * or a message to the user's other devices. If the message fails after it got its number, the
-   * error has that number as `sentSeq`.
+   * wait for these. Returns null if a receipt, or a message to the user's other devices, can't be
+   * encrypted for any device. With `envelopeSink`, passes the encrypted message to that function
+   * instead of publishing it, and returns null. The function isn't called if the message can't be
+   * encrypted for any device. If the message fails after it got its number, the error has that
+   * number as `sentSeq`.
    */
   function send(
     peer: Did,

@@ -75,8 +75,8 @@ export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
 }
 
 /**
- * Adds to the error whose keys were asked for. If an identity was revoked, the app must know
- * whether that is the user's own one.
+ * Adds `subjectDid` to the error: the identity whose keys were asked for. If that identity was
+ * revoked, the app must know whether it is the user's own one.
  */
 function withSubject(error: unknown, subjectDid: Did): unknown {
   const isUnnamed = error instanceof ServiceError && !('subjectDid' in error);

@@ -75,8 +75,8 @@ export function createReceiptDiagnostics({ write, trace, now }: ReceiptDiagnosti
     }),
 
     /**
-     * Logs that a receipt was processed. `marks` names the newest message of each device that it
-     * confirms. Without `marks`, the receipt was dropped.
+     * Logs that a receipt was processed. `marks` holds, for each sending device, the newest message
+     * that the receipt confirms. Without `marks`, the receipt was dropped.
      */
     noteReceiptApplied: quietly(
       (message: ReceivedMessage, marks?: readonly { deviceHex: string; seq: number }[]) => {

@@ -31,7 +31,7 @@ async function listenOn(transport: RelayTransport, received: string[]): Promise<
   await expect.poll(() => confirmed).toHaveBeenCalled();
 }
 
-/** Creates a transport that can connect to these relays, which are real ones. */
+/** Creates a transport that can open real connections to these relays. */
 function setUp(relays: Relay[], { preferred = '' } = {}) {
   const dials: Promise<string>[] = [];
   const ports = {

@@ -4,8 +4,8 @@ interface LockOptions {
   /** Tasks with this priority run before all others. */
   priority?: 'high' | undefined;
   /**
-   * This device's own `ik`. The task uses the sessions of its identity, even if the user switches
-   * to another one meanwhile.
+   * This device's own `ik` for the identity whose sessions the task uses, even if the user switches
+   * to another identity meanwhile.
    */
   ikPub?: string | undefined;
 }

@@ -191,8 +191,9 @@ export function createMobileRuntime(ports: MobileRuntimePorts) {
 
   return {
     /**
-     * Call this once the last signed-in identity is known. The returned function ends the reactions
-     * to later changes, but doesn't stop messaging or calls.
+     * Call this once the last signed-in identity is known. After the returned function is called,
+     * the app no longer reacts when the user signs in or out or returns to the app, or when the
+     * network changes. Messaging and calls continue.
      */
     startMobileRuntime(): () => void {
       goOn(ports.messagingStartedAt());

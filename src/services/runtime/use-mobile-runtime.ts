@@ -80,7 +80,7 @@ function bindAccount(did: Did | null): void {
   bindPushes(did).catch(logFailure('[push] token 登记装配失败(收不到推送,不影响聊天):'));
 }
 
-/** From this call on, the user gets notifications for new events. */
+/** Makes the app show notifications for pushes and new messages. */
 const startPushes = async () => (await import('@/services/push/push-background')).startPushes();
 
 async function bindPushes(did: Did | null): Promise<void> {

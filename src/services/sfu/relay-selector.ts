@@ -152,10 +152,7 @@ function createRelaySelector({
       if (peerId) pushedBack.set(peerId, at + DEPRIORITIZE_MS);
     },
 
-    /**
-     * Forgets how fast and how busy the relays were. After a change of the network that is
-     * outdated.
-     */
+    /** Forgets how fast and how busy the relays were. Call this when the network has changed. */
     invalidate(): void {
       probed = [];
       probedAt = 0;

@@ -5,7 +5,10 @@ const candidateOf = (peerId: string) => ({ peerId, wsUrl: '', apiUrl: peerId, re
 const CANDIDATES = ['a', 'b', 'c'].map(candidateOf);
 const IDLE = { livekit_up: true, accepting: true, participants: 0, cpu: 0 };
 
-/** Servers that answer at once. By their load, a is the best and c the worst. */
+/**
+ * Simulates three media servers: `a` has the fewest participants, `c` the most. `answers` changes
+ * what they report.
+ */
 function setUp(answers: Record<string, object | Error> = {}) {
   let now = 1_700_000_000_000;
   vi.spyOn(console, 'warn').mockReturnValue();

@@ -33,7 +33,7 @@ interface SfuProbe {
 }
 
 interface SelectOptions {
-  /** Whether the server has to accept new meetings. True if missing. */
+  /** Whether to select only a server that accepts new meetings. True if missing. */
   forNewMeeting?: boolean;
   preferRegion?: string;
   diagnosticMeetingId?: string;

@@ -103,10 +103,7 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
-/**
- * All stores that may have the backups of a sign-in. The relays are asked which one is responsible,
- * and it comes first.
- */
+/** All stores where a backup may be. The first is the one that the relays name for it. */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);

@@ -3,7 +3,8 @@ const HEDGE_MS = 250;
 interface Race<T> {
   ask(server: string, signal: AbortSignal): Promise<T>;
   /**
-   * Whether an answer can be used at once. Another answer is only used if no server has a good one.
+   * Whether an answer can be used at once. An answer that isn't good is only used if no server
+   * gives a good one.
    */
   isGood(answer: T): boolean;
   /** The error to throw if there are no servers. */

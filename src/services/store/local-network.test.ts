@@ -36,7 +36,7 @@ import { encodeCursor, listReactions, parsePulled, pullMessages } from './stored
 let network: LocalNetwork;
 let ann: Awaited<ReturnType<typeof register>>;
 let ben: Awaited<ReturnType<typeof register>>;
-/** The device session that the requests use at the moment. */
+/** The keys of Ann's device, which sign the requests. */
 let active: DeviceSession;
 
 beforeAll(async () => {
@@ -127,7 +127,7 @@ function createDevice(accountIk: KeyPair, did: string) {
   return { session, record };
 }
 
-/** Signs a request to revoke a device or an identity with the account key. */
+/** Uses the account key to sign a request that revokes a device or an identity. */
 function byAccount({ did, accountIk }: typeof ann, tag: string, ...fields: Uint8Array[]) {
   const now = Date.now();
   const signed = concatU8(utf8(tag), did16(did), ...fields, u64BE(now));

@@ -1,6 +1,6 @@
 import { type LanguageCode, primarySubtag } from './language-names';
 
-/** The name of a language model on the device. Both Chinese scripts share one model. */
+/** The language code of a translation model on the device. Both Chinese scripts share one model. */
 export type ModelCode = string;
 
 /** All languages for which the device can download a model. */

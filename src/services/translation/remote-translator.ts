@@ -59,8 +59,8 @@ function translationIn(reply: unknown): RemoteTranslation {
 type Reason = readonly [code: string, text: string];
 
 /**
- * Why a translation failed. The keys are error codes or, for all other codes, the status of the
- * server's reply, which is undefined if none came.
+ * Why a translation failed, by the error's code. If that code isn't listed, the reason is found by
+ * the HTTP status of the server's reply, or by `undefined` if none came.
  */
 const REASONS = new Map<unknown, Reason>([
   ['ERR_UNSUPPORTED_LANG', ['ERR_TRANSLATE_LANG', '该翻译服务不支持这组语种,请换一个语言']],

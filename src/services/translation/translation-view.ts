@@ -14,7 +14,8 @@ export interface TranslationView {
   divider: boolean;
   status: '翻译中…' | '翻译失败' | '';
   /**
-   * The name of the original language in Chinese, which screens translate. Empty if it is unknown.
+   * The name of the language in which the original is written. Screens pass it through `t`. Empty
+   * if the language is unknown.
    */
   from: string;
   /** Whether to link to the language packs, as a missing one may be why the translation failed. */

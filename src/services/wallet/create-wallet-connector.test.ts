@@ -141,8 +141,8 @@ test('opens the wallet once the app is in front; the time to sign counts from th
   await vi.advanceTimersByTimeAsync(1000);
   expect(settled).toHaveBeenCalledWith(new Error('MetaMask 签名超时,请重试'));
 
-  // While the app is in the background, it doesn't open the wallet, but the request still reaches
-  // it. If the user refuses there, `personalSign` rejects.
+  // While the app is in the background, it doesn't open the wallet, but the wallet still gets the
+  // request. If the user refuses it in the wallet, `personalSign` rejects.
   enter('background');
   provider.request.mockRejectedValue({ code: 4001 });
   connector.personalSign(METAMASK, provider, '0x1', 'a').catch(settled);

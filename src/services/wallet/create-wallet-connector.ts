@@ -41,8 +41,8 @@ interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
   /**
-   * The link and name of the wallet app that this phone opened for the latest connection from the
-   * list of wallets. Null if another phone scanned the code.
+   * The link and name of the wallet app that the user chose in the list of wallets for the latest
+   * connection. Null if another phone scanned the code.
    */
   openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;
@@ -164,8 +164,8 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
     },
 
     /**
-     * Reuses an existing connection to the same wallet, unless `fresh` is set or a signature over
-     * it has timed out.
+     * Reuses an existing connection to the same wallet, unless `fresh` is set or the wallet has let
+     * a signature request time out.
      */
     async connect(
       spec: WalletSpec,

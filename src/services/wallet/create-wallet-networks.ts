@@ -28,7 +28,7 @@ export interface SessionNetwork {
   chainId: number;
 }
 
-/** The supported chains for each environment, the preferred ones first. */
+/** The supported blockchains for each environment, the preferred ones first. */
 const NETWORKS: Record<string, readonly WalletNetwork[]> = {
   mainnet: [
     { chainId: 1, payNet: 'ETH', scan: 'eth', label: 'Ethereum' },

@@ -3,7 +3,10 @@ import { withSystemUI } from '@/services/app-lock/system-ui';
 
 const asked = createSnapshot(0);
 
-/** How many signatures the app awaits. If any, screens ask the user to sign in the wallet. */
+/**
+ * How many signatures the app is waiting for. If any, screens ask the user to approve them in the
+ * wallet.
+ */
 export const signaturesAsked = { get: asked.get, subscribe: asked.subscribe };
 
 /**

@@ -17,8 +17,8 @@ export interface WalletApp {
   /** Links that open the wallet, the preferred ones first. */
   schemes: readonly string[];
   /**
-   * Links that ask the wallet to connect. Without them, it connects as `OTHER_WALLET` or by
-   * scanning a code.
+   * Links that ask the wallet to connect. If it has none, the user connects it by choosing
+   * `OTHER_WALLET` or by scanning a code.
    */
   wcLinks?: readonly WalletLink[];
 }

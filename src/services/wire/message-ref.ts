@@ -27,8 +27,8 @@ export function msgRefParts(
 }
 
 /**
- * The id of the message in its chat. Wrong for private groups, because their ids contain a longer
- * key than the reference. Null if the reference isn't valid.
+ * The id of the message in its chat. Wrong for messages in private groups: their id contains the
+ * sender's whole public key, but the reference only its start. Null if the reference isn't valid.
  */
 export function messageIdFromRef(ref: MessageRef): string | null {
   try {

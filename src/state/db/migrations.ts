@@ -324,8 +324,8 @@ export const MIGRATIONS: readonly Migration[] = [
     sql: 'CREATE INDEX IF NOT EXISTS idx_msg_sent ON message (ts) WHERE from_me = 1;',
   },
   {
-    // Messages that were deleted here, so that they don't come back when the group's messages are
-    // read from the server again.
+    // Remembers which group messages the user has deleted, so that they don't reappear when the
+    // group's messages are fetched from the server again.
     version: 26,
     sql: `
       CREATE TABLE IF NOT EXISTS deleted_message (

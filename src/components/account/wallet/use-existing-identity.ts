@@ -17,8 +17,8 @@ interface Options {
   wallet: Wallet | undefined;
   signal: AbortSignal;
   /**
-   * Gets the identity that belongs to the wallet's address, or null if it has none and a new one
-   * can be created.
+   * Called with the identity that belongs to the wallet's address, or with null if the user can
+   * create a new one.
    */
   onResult: (found: FoundSession | null) => Promise<void>;
 }

@@ -8,7 +8,7 @@ type Invite = Pick<PendingConferenceInvite, 'autoJoin'> & {
 };
 
 interface InviteStep<Pending extends Invite> {
-  /** The last invitation for which the app has decided whether its screen opens by itself. */
+  /** The last invitation for which the app has decided whether to open the invitation's screen. */
   prev: Pending | null;
   invite: Pending | null;
   pathname: string;

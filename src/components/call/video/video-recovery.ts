@@ -24,8 +24,8 @@ export function createVideoRecovery({ client, requestPicture }: VideoRecoveryPor
   return function watchRemoteVideoRecovery(did: Did, onReady: () => void): () => void {
     const frames = new Map<SfuTrack, number>();
     /**
-     * Functions that end the requests for a video. Without a request the server doesn't send a
-     * video that isn't shown anywhere.
+     * For each video, the function that ends the request for it. Without a request, the server only
+     * sends videos that are visible.
      */
     const requests = new Map<SfuTrack, () => void>();
     let isReading = false;

@@ -41,7 +41,7 @@ export function useConversationDraft({ id, messages }: Pick<Conversation, 'id' |
   };
   const { text } = draft;
   // The quoted message may have been sent since it was chosen. Other people only know the id that
-  // it got then.
+  // it got when it was sent.
   const replyTo = draft.replyTo && latestOf(messages, draft.replyTo);
 
   const save = useEffectEvent(() => {

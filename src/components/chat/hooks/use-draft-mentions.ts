@@ -14,8 +14,8 @@ const UNMARKED = { text: '', spans: [] };
 /** The mentions in an unfinished message. Only groups offer them. */
 export function useDraftMentions(text: string, setText: (text: string) => void) {
   /**
-   * The mentions together with their text. If the composer's text differs from this one, code
-   * outside this hook has changed it.
+   * The mentions, and the composer's whole text when their positions were last set. If the
+   * composer's text is a different one now, code outside this hook has changed it.
    */
   const [marked, setMarked] = useState<{ text: string; spans: MentionSpan[] }>(UNMARKED);
   const spans = remapMentions(marked.text, text, marked.spans);

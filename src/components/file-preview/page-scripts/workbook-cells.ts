@@ -22,9 +22,10 @@ const FORMAT_MAX = 255;
 const MARKED_OR_NOT = /"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|(?<![0#?])\.(?![0#?])|[^\0-\x7f]/g;
 
 /**
- * Two number formats whose look depends on the reader's country. Files only contain their numbers,
- * and the spreadsheet library chooses a look, which `cellText` replaces: most people would misread
- * `AMERICAN_DAY`, and `DAY_OR_TIME` is a time in China but a date in Japan, so the value decides.
+ * Two number formats whose look depends on the reader's country. A file contains only the format's
+ * id, and the spreadsheet library chooses a look, which `cellText` replaces. Most people would
+ * misread `AMERICAN_DAY`. `DAY_OR_TIME` is a time in China but a date in Japan, so values below 1
+ * are shown as a time and others as a date.
  */
 const AMERICAN_DAY = /^m\/d\/yy(?= h:mm$|$)/;
 const DAY_OR_TIME = /^"上午\/下午 .*/;

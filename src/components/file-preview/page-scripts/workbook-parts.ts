@@ -10,7 +10,7 @@ const NEEDED = /^(?!.*(?:meta-inf|objectdata)).*\.(?:xml|rels)$/i;
 const LINKS = /<(?:\w+:)?hyperlink\b[^<>]*>/g;
 
 /**
- * Removes pictures, links and other things from a workbook that its page doesn't show. One link can
+ * Removes from a workbook what the preview doesn't show, such as pictures and links. One link can
  * cover all cells of a sheet, and the library that reads the workbook would create every one of
  * these cells. Older formats are returned unchanged.
  */

@@ -54,7 +54,10 @@ interface AttemptScreen {
 
 interface Options {
   session: FilePreviewSession;
-  /** File name in the password prompt. Without it, a page that asks for a password fails. */
+  /**
+   * File name in the password prompt. Without it, the attempt fails if the document needs a
+   * password.
+   */
   passwordName?: string;
   screen: AttemptScreen;
 }

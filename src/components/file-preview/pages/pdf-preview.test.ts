@@ -32,7 +32,7 @@ test('asks until the password is right, and knows it the next time', async () =>
   preview.start();
   preview.failed(1, 'password');
   await vi.advanceTimersByTimeAsync(600_000);
-  // An event that comes late, from the view of the previous attempt, must change nothing.
+  // A late event from the failed attempt's view must change nothing.
   preview.loaded(1);
   expect(await answer('wrong')).toBe(false);
   preview.failed(2, 'password');

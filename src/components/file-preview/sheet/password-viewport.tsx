@@ -10,7 +10,7 @@ import { useKeyboardFrames } from '@/platform/input/keyboard-area';
 
 export interface PasswordViewportProps {
   width: number;
-  /** Current height of the preview's panel, and its height without a keyboard. */
+  /** The current height of the preview's panel. `fullHeight` is its height without a keyboard. */
   height: number;
   fullHeight: number;
   keyboardHeight: number;

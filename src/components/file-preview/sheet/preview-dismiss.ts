@@ -1,6 +1,8 @@
 import { keyboard } from '@/platform/input/keyboard';
 
-/** After this time the keyboard counts as closed, even if it hasn't reported it. */
+/**
+ * How long to wait until the keyboard reports that it has closed. Then it counts as closed anyway.
+ */
 const LONGEST_HIDE_MS = 1000;
 
 /**

@@ -22,8 +22,8 @@ const DOCUMENTS = new Set<FilePreviewKind>(['pdf', 'doc', 'docx', 'text', 'ppt',
 export type ShownFile = ReturnType<typeof useShownFile>;
 
 /**
- * The file that the sheet shows, with its state. If the file is an archive, this can be one of its
- * entries.
+ * The file that the sheet shows, with its state: `file` itself or, if that is an archive, the entry
+ * that the user has opened.
  */
 export function useShownFile(session: FilePreviewSession, file: PreviewedFile) {
   const [isRetrying, setRetrying] = useState(false);

@@ -62,8 +62,8 @@ export async function extractPreviewEntry({
     } catch (error) {
       const isWrong = hasCode(error, 'ERR_WRONG_PASSWORD');
       if (!task.isActive() || !(isWrong || hasCode(error, 'ERR_PASSWORD_REQUIRED'))) throw error;
-      // Some archives don't mark locked entries as such. For these, the password that was typed
-      // earlier for the archive hasn't been tried yet.
+      // Some archives don't mark their encrypted files as such. If this file is one of them, the
+      // password that was typed earlier for the archive hasn't been tried on it yet.
       const known = isWrong || password !== undefined ? undefined : session.getPassword(ARCHIVE);
       password = known ?? (await task.requestPassword(ARCHIVE, archiveName, isWrong));
     }

@@ -50,7 +50,7 @@ export function zipFolderItems(entries: ZipEntry[], folder = ''): ZipFolderItem[
   for (const { path, size, isDirectory } of entries) {
     if (!path.startsWith(folder) || path === folder || !isSafeZipPath(path)) continue;
     const end = path.indexOf('/', folder.length);
-    // Archives needn't list their folders, so a folder may only appear in the path of a file.
+    // Some archives don't list a folder, but only the files in it.
     const isFolder = isDirectory || end >= 0;
     const name = path.slice(folder.length, end < 0 ? undefined : end);
     const row = isFolder ? `${folder}${name}/` : path;

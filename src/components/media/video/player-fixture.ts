@@ -6,7 +6,10 @@ type Tell = <Name extends keyof VideoPlayerEvents>(
   value: VideoPlayerEvents[Name],
 ) => void;
 
-/** A video player that plays nothing but records its calls. */
+/**
+ * Returns a fake video player, which shows no video, and `tell`, which reports an event to the
+ * player's listeners.
+ */
 export function playVideoPlayer(duration = 60) {
   const listeners = new Map<string, Set<(value: never) => void>>();
   const tell: Tell = (event, value) => {

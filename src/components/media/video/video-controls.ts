@@ -107,7 +107,7 @@ export function createVideoControls(player: VideoPlayer) {
     beginInteraction,
     endInteraction,
 
-    /** Starts to follow the player. The returned function stops it. */
+    /** Starts to follow the player. The returned function stops following it, and pauses it. */
     follow(): () => void {
       const updatesBefore = player.timeUpdateInterval;
       player.setTimeUpdateInterval(TIME_UPDATES_S);

@@ -92,8 +92,8 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
     const uri = await inTime((step) => step(onDevice())).catch(
       logFailure('[media.video] availability_failed', { sha: sha() }),
     );
-    // Ignores the search for a copy on this device if it is out of date, or if a tap has already
-    // begun to open the video.
+    // Ignores the result if the search for a copy on this device is out of date, or if a tap has
+    // already begun to open the video.
     if (uri === 'stale' || !state.get().checking) return;
     show({ checking: false, uri: uri ?? undefined });
     prepare();
@@ -192,7 +192,9 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
       void check();
     },
 
-    /** Starts to follow the player and the app's state. The returned function stops it. */
+    /**
+     * Starts to follow the player and the app's state. The returned function stops following them.
+     */
     follow(): () => void {
       const stops = [
         player?.on('error', onPlayerError),

@@ -47,7 +47,7 @@ export function VideoSeekBar({ position, duration, onBegin, onSeek, onFinish }: 
   function onKeyDown(event: KeyboardEvent): void {
     const direction = KEYS[event.key];
     if (!direction) return;
-    // The arrow keys move the video, and must not turn the gallery's page as well.
+    // The arrow keys seek in the video, and must not turn the gallery's page as well.
     event.stopPropagation();
     event.preventDefault();
     step(direction);

@@ -29,9 +29,9 @@ export function mergeRemote(
 }
 
 /**
- * Takes over the fields that the user's devices share from the store's record, without comparing
- * versions. Those in `unsent` keep their local values, because the store doesn't have them yet. The
- * read mark never moves back.
+ * Replaces the local values of the fields that the user's devices share by the store's, without
+ * comparing versions. Fields in `unsent` keep their local values, because the store doesn't have
+ * them yet. The read mark never moves back.
  */
 export function mergeSynced(
   local: ConversationPref,

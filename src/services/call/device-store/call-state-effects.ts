@@ -35,8 +35,8 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
    */
   let result: CallEndResult | null = null;
   /**
-   * An object that stands for the current call. It is replaced when a call becomes live or ends, so
-   * that unfinished steps of an older call notice that they must stop.
+   * An object that stands for the current call. It is replaced when the call is connected and when
+   * it ends, so that unfinished steps of an older call notice that they must stop.
    */
   let liveRun = {};
 
@@ -105,8 +105,8 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     },
 
     /**
-     * Adjusts sounds, microphone, camera and screens to the new state of the call. Must get every
-     * state change of the call manager.
+     * Shows the call's new state on the call screens, and starts or stops sounds, microphone and
+     * camera to match it. Must be called for every state change of the call manager.
      */
     follow(next: CallState): void {
       const { call: before } = state.get();

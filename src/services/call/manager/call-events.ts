@@ -43,9 +43,9 @@ const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
 };
 
 /**
- * Applies what other devices do to the call. Usually its meeting on the media server tells who
- * answered and when the call is over. A message from the peer can also end the call, or report a
- * missed one.
+ * Reacts when another device starts, answers or ends a call. Usually the call's meeting on the
+ * media server tells who answered and when the call is over. A message from the peer can also end
+ * the call, or report a missed one.
  */
 export function createCallEvents(ports: CallEventsPorts) {
   const { deviceId, call, queue, timers, callMedia, records, finish } = ports;

@@ -140,7 +140,10 @@ export interface CallMediaPort {
   disconnect(): Promise<unknown>;
   /** Whether the caller's microphone may only start after the peer has answered. */
   audioAfterAnswer: boolean;
-  /** Not used yet. Could wait until the system's call screen hands over the sound. */
+  /**
+   * Not implemented yet. Would wait until the system's call screen lets the app use the phone's
+   * audio.
+   */
   awaitSystemAudio?(meetingId: string, signal: AbortSignal): Promise<unknown>;
   /** Opens the microphone muted, so that it can be used at once later. */
   prepareAudio(meetingId: string, signal: AbortSignal): Promise<unknown>;

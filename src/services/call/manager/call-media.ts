@@ -264,8 +264,8 @@ export function createCallMedia(ports: CallMediaPorts) {
     cancel,
 
     /**
-     * Leaves the room that `prepare` has entered. If the call only rang, closing its meeting is
-     * enough.
+     * Leaves the room if `prepare` has run. A callee who hasn't answered may be in the room without
+     * it, and leaves when the call's meeting is closed.
      */
     async stop(mark: (stage: string) => void): Promise<void> {
       const stopped = preparation;

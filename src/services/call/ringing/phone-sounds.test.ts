@@ -37,7 +37,10 @@ vi.mock('expo-audio', () => ({
   }),
 }));
 
-/** A stand-in for the phone's ringtone module, which goes on working after its functions return. */
+/**
+ * A stand-in for the phone's ringtone module. `stopRingtone` returns before the audio mode is
+ * restored.
+ */
 vi.mock('react-native-incall-manager', () => {
   let before: typeof phone.sound | undefined;
   return {

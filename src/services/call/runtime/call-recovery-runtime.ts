@@ -59,9 +59,9 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   });
 
   /**
-   * Records of incoming calls are written only for people who may call the user. If the peer
-   * reports the end of an outgoing call, it is written unless the peer is blocked. Otherwise
-   * blocked people could fill the chat history.
+   * Writes a call to the chat history. An incoming call is written only if the peer may call the
+   * user. An outgoing call whose end the peer reports is written unless the peer is blocked. So
+   * blocked people can't fill the chat history.
    */
   async function writeObserved(
     record: CallEndRecord,

@@ -63,8 +63,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
     onParticipantIdentities: (listener) =>
       media.onParticipantChange((participants) => {
-        // The listener is also called after a failed attempt to enter the room. Only inside the
-        // room does this device have an identity.
+        // Participants are also reported after a failed attempt to enter the room. This device's
+        // `identity`, its name in the room, is then empty.
         const isInRoom = participants.some(({ isLocal, identity }) => isLocal && identity);
         const others = participants.filter(({ isLocal }) => !isLocal);
         if (isInRoom) listener(others.map(({ identity }) => identity));

@@ -98,10 +98,10 @@ export function createRecoveryWitnesses(
   }
 
   /**
-   * Whether to ignore how the call ended according to the server. It reports every end of an
-   * answered call as a hang-up, even if the connection failed before the two people could hear each
-   * other. After a restart of the app, its report counts if it hasn't seen both people in the room,
-   * because this device would then take the call for unanswered.
+   * Whether to ignore how the call ended according to the server. The server reports every end of
+   * an answered call as a hang-up, even if the connection failed before the two people could hear
+   * each other. But its report counts if the app has restarted and the two people were never in the
+   * room together: this device would then record the call as unanswered.
    */
   const isBetterToldHere = (context: CallRecoveryContext, { answeredBy }: Snapshot): boolean =>
     context.isSilent === true &&
@@ -170,8 +170,9 @@ export function createRecoveryWitnesses(
 }
 
 /**
- * The server reports "canceled" for every caller who gave up. This device may know more: the call
- * has failed, or it counts as missed, for example because the peer's settings don't allow it.
+ * When the caller's device gives up, the server only reports "canceled". That device itself knows
+ * whether the call failed or counts as missed, for example because the callee doesn't accept calls
+ * from the caller.
  */
 function withOwnReason(terminal: CallTerminal, own: TerminalObservation | undefined): CallTerminal {
   const { CALL_RESULT_CANCELED: canceled, CALL_RESULT_FAILED: failed } = CallResult;

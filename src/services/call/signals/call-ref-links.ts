@@ -11,7 +11,7 @@ export interface PushedRefFacts {
    * be decrypted.
    */
   decodedKind: 'call' | 'other' | null;
-  /** How many calls pushes have announced lately, including those that ring already. */
+  /** The number of calls that pushes have announced lately, including those that ring already. */
   pushedCount: number;
   /** The id of the group meeting whose invite is ringing. */
   freshInviteMeetingId: string | null;

@@ -161,7 +161,7 @@ export function createMeetingAnswers() {
       }
     },
 
-    /** Waits for the answers to meeting invites that are still being saved. */
+    /** Waits until this device has finished saving the user's answers to meeting invites. */
     flushMeetingAnswers: (): Promise<void> => inTurn(async () => {}),
 
     rememberMeetingAnswer,
@@ -210,7 +210,7 @@ export function createMeetingAnswers() {
     },
 
     /**
-     * Forgets the user's answer to a meeting if it is older than `time`, so that a newer invite
+     * Forgets an answer that the user gave to the meeting before `time`, so that a newer invite
      * rings.
      */
     forgetMeetingAnswerBefore(meetingId: string, time: number): void {

@@ -27,7 +27,7 @@ const THROTTLE_DELAYS_MS = [200, 500];
 
 /** A call signal from another device, with its sender. */
 export interface InboundCallSignal extends CallSignal {
-  /** The other person in the call, even if the signal comes from another device of this user. */
+  /** The other person in the call, even if the signal comes from one of the user's own devices. */
   peerDid: Did;
   fromSelf: boolean;
   /** The group that the meeting belongs to, if the signal was sent to the whole group. */
@@ -240,7 +240,10 @@ export function createSignalingClient(ports: SignalingPorts) {
       return send(peer, CallTerminal.encode(record).finish(), type);
     },
 
-    /** Invites one person to a group meeting. `groupId` is missing if it belongs to no group. */
+    /**
+     * Invites one person to a conference. `groupId` is the conference's group, if the invite names
+     * it.
+     */
     groupInviteDirect(
       peer: Did,
       mediaType: MediaType,

@@ -14,7 +14,7 @@ interface PlanContext extends ActionContext {
   /** Whether the app knows that this call has ended. */
   terminated?(key: string): boolean;
   suppressed(key: string): boolean;
-  /** The key of a call that is being answered while another call is running. */
+  /** Identifies the call that is being answered while another call is running. */
   acceptingSecond: string | null;
   /**
    * Whether the 1:1 call's microphone is on. Null unless such a call is connecting or connected.

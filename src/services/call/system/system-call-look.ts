@@ -25,8 +25,8 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     const entries: readonly SystemCallEntry[] = native.calls();
 
     /**
-     * Whether the system's call screen should show this incoming call. If the system decides
-     * differently from the app, the system's decision counts.
+     * Returns whether the system's call screen, rather than the app, shows this incoming call. The
+     * app decides first, but the system may return another decision, which then counts.
      */
     function isOwned(key: string): boolean {
       if (memory.refused.has(key)) return false;

@@ -38,7 +38,7 @@ export function createSystemCallMemory() {
      */
     starts: new Map<string, Promise<boolean>>(),
     /**
-     * The key of a second call that the app is answering right now, which also ends the first one.
+     * Identifies a second call that the app is answering right now, which also ends the first one.
      */
     acceptingSecond: null as string | null,
     /**

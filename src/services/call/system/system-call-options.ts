@@ -37,8 +37,8 @@ export interface SystemCallOptions {
    */
   onAppRinging(key: string): void;
   /**
-   * Accepts or rejects a call whose invite hasn't arrived yet, like the buttons on its
-   * notification.
+   * Accepts or rejects a call whose invite hasn't arrived yet, as the buttons on the call's
+   * notification do.
    */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   accept(key: string): unknown;

@@ -25,8 +25,8 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 
     /**
-     * Returns a new runner, which shows the app's calls on the system's call screen, and stops the
-     * earlier one. Null if the system has no call screen.
+     * Stops the earlier runner and returns a new one, which shows the app's calls on the system's
+     * call screen. Returns null if the system has no call screen.
      */
     bindSystemCallReconciler(
       options: Omit<SystemCallOptions, 'native'> & { native: SystemCallUi | null },

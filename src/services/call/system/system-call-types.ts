@@ -17,7 +17,10 @@ export interface PresentedCalls {
 
 export interface CallPresentationView {
   domain: LocalCallView;
-  /** All calls, also those that only a push has announced. The system's buttons act on these. */
+  /**
+   * All calls, also those that only a push has announced. The buttons of the system's call screen
+   * can act on any of them.
+   */
   calls: PresentedCalls;
   /** The calls that the system's screen should show. */
   systemCalls: PresentedCalls;

@@ -32,8 +32,8 @@ import { bindSystemCallReconciler } from './system-call-reconciler';
 interface PushNeighbour
   extends Pick<IncomingOwnershipPorts, 'currentIdentity' | 'wantsCalls' | 'registeredWithVoip'> {
   /**
-   * Accepts or rejects a call whose invite hasn't arrived yet, like the buttons on its
-   * notification.
+   * Accepts or rejects a call whose invite hasn't arrived yet, as the buttons on the call's
+   * notification do.
    */
   bannerAction(action: 'accept' | 'reject', id: string): Promise<unknown>;
   /** The listener is called when `wantsCalls` or `registeredWithVoip` may have a new result. */

@@ -84,7 +84,8 @@ export const shouldShowCallConnectingOverlay = (page: {
 
 interface CallScreenStep {
   /**
-   * The meeting whose call screen was closed last. Going back again would close the page below it.
+   * The meeting whose call screen was closed last. That screen isn't closed twice, because the
+   * second time would close the page below it.
    */
   leftRoute: string | null;
   routeMeetingId: string;

@@ -41,8 +41,8 @@ export const ringingCallKey: Rule<string | null> = ({ calls }) => {
 };
 
 /**
- * The meeting ids of the calls whose push notifications may stay: a 1:1 call until it ends, and the
- * primary group meeting until the user has joined it.
+ * The meeting ids of the calls whose push notifications may stay: 1:1 calls that haven't ended, and
+ * a group meeting that the user hasn't joined yet, if its `role` is "primary".
  */
 export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
   calls

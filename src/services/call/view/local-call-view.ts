@@ -92,7 +92,10 @@ export function deriveLocalCallView(sources: CallViewSources, now: number): Loca
   };
 }
 
-/** When an invite or a waiting call expires next. The view changes then, although no store does. */
+/**
+ * The next time at which the invite to a group meeting or the second 1:1 call expires. The view
+ * changes then, although no store does.
+ */
 export function nextViewDeadline(
   { invite, call: { pendingInvite } }: CallViewSources,
   now: number,

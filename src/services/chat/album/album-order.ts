@@ -21,8 +21,8 @@ export interface AlbumListEntry {
 }
 
 /**
- * Sorts the albums as in the phone's own gallery and leaves out those that it hides, if both are
- * known. On iPhones the system's albums come first.
+ * If `order` is given, sorts the albums as in the phone's gallery app, and leaves out those that
+ * the gallery app hides. On iPhones the system's albums come first.
  */
 export function orderMediaAlbums(
   albums: readonly AlbumListEntry[],

@@ -27,8 +27,8 @@ interface AlbumSelectionPorts {
    */
   fileOf(assetId: string): Promise<string | null>;
   /**
-   * Items that the user has just chosen in the browser's file dialog. They are added to the picked
-   * ones.
+   * Returns the files that the user has just chosen in the browser's file dialog. They are selected
+   * at once, without a tap.
    */
   takeChosen(): MediaAsset[];
   /** Shows the text to the user. */
@@ -56,8 +56,8 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
   const fileOf = ({ id }: MediaAsset) => ports.fileOf(id);
 
   /**
-   * Returns a function that tells whether the step may still change anything. It may not once the
-   * app's access to the library has changed, or after `clear`.
+   * Returns a function that tells whether the work that begins now may still go on. It may not once
+   * the app's access to the library has changed, or after `clear`.
    */
   function beginStep(): () => boolean {
     const [isAllowed, queue] = [isReadable, inOrder];

@@ -109,8 +109,8 @@ const chunksFit = (item: MediaItem, mediaType: MediaType): boolean =>
   filesFit(item, mediaType) && (item.videoChunks === undefined || mediaType === 'video');
 
 /**
- * Whether the file in the album's own fields is also that of its first item: some screens open the
- * one, some the other. Always true if no file of the album was uploaded in chunks.
+ * Some screens open the file in the album's own fields, others that of its first item. Returns
+ * false if a file of the album was uploaded in chunks and the two aren't the same.
  */
 function repeatsFirst(frame: MediaFrame, items: readonly unknown[]): boolean {
   if (![frame, ...items].some(hasChunks)) return true;

@@ -45,7 +45,7 @@ export function createMessageChanges(
     if (changed) writeMessage(conversationId, changed);
   }
 
-  /** Changes a message in memory or in the database. Returns whether it changed on the screen. */
+  /** Returns true only if the message is in memory and has changed. */
   return function changeMessage(conversationId: string, id: MessageRowId, change: Change): boolean {
     const isChanged = changeLoaded(conversationId, id, change);
     if (isChanged === null && conversationById(state, conversationId)?.hasMore) {

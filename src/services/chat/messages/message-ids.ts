@@ -83,7 +83,7 @@ export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageR
     ? privacyMessageRowId(message.id, sourceTextOf(message), existing)
     : groupMessageRowId(message.id, message, existing);
 
-/** Removes the hash that this device adds to an id if two messages have the same one. */
+/** Returns the id without the hash that this device adds if two messages have the same id. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
 
 /**

@@ -57,8 +57,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
    */
   const held = new Map<string, Conversation>();
   /**
-   * Conversations with messages that were read on arrival. The user's other devices haven't been
-   * told yet, and the authors only of the first message.
+   * Conversations with messages that were read on arrival. `shareRead` will tell this to the
+   * authors and to the user's other devices.
    */
   const unshared = new Map<string, Conversation>();
 

@@ -230,8 +230,8 @@ export function createTextDelivery(
     },
 
     /**
-     * Sends a text again, with its old `seq` if it got one. A failed text may move to the end of
-     * the chat.
+     * Sends a text again, with its old `seq` if it got one. `beginAgain` decides whether a failed
+     * text moves to the end of the chat.
      */
     resendText(conversationId: string, id: MessageRowId, seq?: number): void {
       const conversation = conversationById(state, conversationId);

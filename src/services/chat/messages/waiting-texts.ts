@@ -74,8 +74,8 @@ export function createWaitingTexts(state: MessageState, { writeMessage }: Waitin
 
     /**
      * Returns the clock with which to send a text, as `TextAttempt.takeClock` describes. Earlier
-     * texts that still wait get their clocks first. This text gets its place in the chat later,
-     * together with its sequence number.
+     * texts that still wait get their clocks first, and move to their places in the chat. This text
+     * moves later, when `TextAttempt.keepOrder` is called.
      */
     async takeClock(
       conversationId: string,

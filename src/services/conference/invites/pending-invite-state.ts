@@ -128,8 +128,8 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   }
 
   /**
-   * Notes when the user has answered the invite. Only the first answer counts, and none after the
-   * invite's deadline.
+   * Stores the current time as the time at which the user accepted the invite. Only the first time
+   * counts, and none after the invite's deadline.
    */
   function answerPendingConference(): void {
     const record = pending.get();

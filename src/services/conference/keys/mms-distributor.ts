@@ -75,10 +75,10 @@ export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
  * Manages the media secret of one group meeting, and the media keys of the people in its room. In
  * the app, a meeting keeps the secret that its invites contain, so only the last line applies:
  *
- *   host    gathers changes of the members for 3 s, signs a new secret, sends it once to the group
- *           and to each member outside of the group, and uses it
+ *   host    gathers for 3 s who joins or leaves the meeting, signs a new secret, sends it once to
+ *           the group and to each participant who isn't in the group, and uses it
  *   others  use a newer secret if the host has signed it
- *   all     derive a media key for each person in the room, whether a member or not
+ *   all     derive a media key for each person in the room
  *
  * `generation` changes only after the new keys were set, so a failed rekey changes nothing.
  */

@@ -39,7 +39,7 @@ export type GroupMeetingSession = ReturnType<typeof createGroupMeetingSession>;
  *   answered        → done or refused: another attempt sends a new request
  *   `join` lost     → a fresh snapshot tells whether this device has joined; if not, and if it
  *                     still may, the same request is sent again
- *   `control` lost  → the next call sends the same request again
+ *   `control` lost  → if the host tries the same action again, the same request is sent again
  *
  * The server carries out a repeated request only once.
  */

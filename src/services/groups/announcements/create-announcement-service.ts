@@ -120,8 +120,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
 
     /**
      * Encrypts the announcement again if that is necessary. Call this after the group got a new
-     * key. Members who join from then on don't get the old one, and without it they can only read
-     * the announcement if another member sends them its key.
+     * key: members who join later don't get the old group key, so another member would have to send
+     * them the announcement's own key.
      */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(

@@ -38,7 +38,8 @@ export type GroupsStore = ReturnType<typeof createGroupsStore>;
 
 /**
  * The groups of the signed-in identity. A change is visible at once and written to the database
- * afterwards. Unchanged data stays the same object, so that screens can compare by identity.
+ * afterwards. Unchanged data stays the same object, so that screens can tell by `===` what has
+ * changed.
  */
 export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, table: GroupDao) {
   const groups = createSnapshot(NONE);

@@ -8,7 +8,7 @@ const TARGET = { selfDid: ME, groupId: '01'.repeat(16), ver: 2, isPrivate: false
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
-/** A store with one invite. It answers a write only once `answer` is called. */
+/** A store with one invite. It doesn't answer a write until `answer` is called. */
 function setUp() {
   const store = { ver: 2, found: true, expiry: 0, revision: '9' };
   const writes: { expiry: number; answer: (error?: Error) => void }[] = [];

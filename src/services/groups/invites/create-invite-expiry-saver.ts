@@ -25,7 +25,7 @@ interface InviteExpirySaverPorts {
   privacy: Pick<typeof privacyRequests, 'getPrivacyInviteExpiry' | 'updatePrivacyInviteExpiry'>;
   getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
   links: Pick<typeof privacyLinks, 'readPrivacyInviteLink'>;
-  /** The state of invites that the screens show. */
+  /** When each group's invite expires, as the screens show it. */
   shown: Pick<
     ReturnType<typeof createGroupInviteState>,
     'getGroupInviteExpiry' | 'setGroupInviteExpiry' | 'clearGroupInviteExpiry'

@@ -80,8 +80,8 @@ export const putSteppedKeys = (
   isOwner: boolean,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
-    // Only the group's owner knows whether keys that were derived from earlier ones are right.
-    // Other members mark them as doubtful, again before storing them.
+    // Unless the user owns the group, new keys are marked as doubtful before they are stored.
+    // Otherwise a false key would count as certain after a crash.
     for (const { epoch } of isOwner ? [] : keys) {
       const isHeld = !!(await getGroupKey(did, groupId, epoch));
       if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);

@@ -25,9 +25,10 @@ async function read(did: Did, groupId: string): Promise<string[]> {
 }
 
 /**
- * Stores which members were removed before this device got its newest key. Call it right after the
- * store has named the group's epoch. `members` is the list from before that request, with the
- * removed ones: a newer list could contain later removals. Never fails.
+ * Stores which members were removed before this device got its newest key. Call it as soon as the
+ * store has answered with the group's epoch. `members` is the list from before the store was asked,
+ * including removed members: a newer list could also contain members who were removed later. Never
+ * fails.
  */
 export async function notePastRemovals(
   did: Did,

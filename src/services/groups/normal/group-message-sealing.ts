@@ -41,7 +41,7 @@ export type OpenedGroupMessage =
  * its key, which may have to be derived:
  *
  *     this device has the key ...................... decrypt the message
- *     members have only joined since an older key,
+ *     it has an older key, nobody was removed since,
  *       and the key derived from that one fits ..... decrypt it, and keep all keys on the way
  *     otherwise .................................... "held", until a member sends the key
  *

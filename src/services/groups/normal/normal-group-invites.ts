@@ -62,8 +62,8 @@ export function createNormalGroupInvites({
   }
 
   /**
-   * Creates version `ver` of the group's invite. It doesn't expire unless the owner sets a time
-   * later. Invites of older versions stop working.
+   * Creates version `ver` of the group's invite, without an expiry. Invites of older versions stop
+   * working.
    */
   async function issueInvite(groupId: string, ver: number, owner: Did): Promise<number> {
     await putInviteToken(groupId, ver, 0, owner);
@@ -155,8 +155,8 @@ export function createNormalGroupInvites({
         if (!isCurrent()) return null;
         const membership = given ?? (await getMembership(groupId, selfDid));
         if (membership?.status !== 'active' || !membership.source) return null;
-        // If the user has become a member in another way, the chat gets another line about that, so
-        // no notice is shown.
+        // If the user was added by the owner or has joined by an invite, other code writes a line
+        // about that into the chat, so this function writes none.
         if (!/^apply(-v2)?$/.test(membership.source)) return isCurrent;
         // The user only learns that they were accepted once the group's key is here, because the
         // group can't be used without it. When the key arrives, `key-ingest` calls this function

@@ -22,7 +22,10 @@ interface StoredIdentity {
   boxPub: string;
 }
 
-/** Stores an identity's keys for each of its private groups, and the key of each group's owner. */
+/**
+ * Stores the keys with which an identity signs and decrypts as a member of each private group, and
+ * the public signing key of the group's owner.
+ */
 export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPorts) {
   const privacyLeaves = createPrivacyLeaveOutbox(store);
   /**
@@ -61,7 +64,7 @@ export function createPrivacyGk({ store, clearPrivacyInviteLink }: PrivacyGkPort
 
     /**
      * Stores the identity's keys for a private group on this device. A failure is only logged,
-     * because the identity's store gets an encrypted copy, too.
+     * because an encrypted copy also goes to a server.
      */
     async putGk(did: Did, groupId: string, { sign, box }: GroupIdentity): Promise<void> {
       const stored: StoredIdentity = {

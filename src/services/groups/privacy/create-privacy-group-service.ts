@@ -67,7 +67,7 @@ type Entered = { groupId: string; convId: string };
 /**
  * All operations on groups whose members don't know each other:
  *
- *     create ... make keys, create the group, encrypt a copy for own devices, add the conversation
+ *     create ... make keys, create the group, share own keys with own devices, add the conversation
  *     join ..... the same, with a link that the owner has signed; members then send the group key
  *     leave .... ask the store, tell the own devices, forget the group
  *

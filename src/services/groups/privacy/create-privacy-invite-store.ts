@@ -15,7 +15,7 @@ interface SavedInvite {
 
 /**
  * Stores the invite link that an owner has given out, so that the app always shows the same link.
- * Another link replaces it only if the invite has a newer version.
+ * Only a link with a higher version number replaces it.
  */
 export function createPrivacyInviteLinks(store: SecretStore) {
   const inTurn = createKeyedQueue();

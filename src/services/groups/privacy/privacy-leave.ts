@@ -17,7 +17,7 @@ export const NORMAL_GROUP_LEFT = '0'.repeat(64);
 
 const ADMISSION_TAG = utf8ToBytes('kelbo:privacy-leave:v1');
 
-/** A name for one membership in a group. Only the holder of its secret key can compute it. */
+/** The id of one membership in a group, made from the secret key of that membership. */
 export const privacyAdmissionId = (signSecretKey: Uint8Array): string =>
   bytesToHex(primitives.sha256(concatBytes(ADMISSION_TAG, signSecretKey)));
 

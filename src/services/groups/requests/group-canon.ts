@@ -59,8 +59,7 @@ export const groupCanon = {
     groupForm('quenda:group-member-get:v1', gid, did16(member), time),
 
   /**
-   * For a request that forbids a member to write in the group, or everybody but the owner if
-   * `member` is null.
+   * The bytes for a request that mutes a member, or everybody but the owner if `member` is null.
    */
   mute: (gid: string, member: Did | null, until: number, time: number) =>
     groupForm(

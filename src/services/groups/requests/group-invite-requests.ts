@@ -71,9 +71,9 @@ export async function getInviteExpiry(groupId: string, owner: Did): Promise<Invi
 }
 
 /**
- * Changes when the invite expires. The request names the invite's version and the revision of its
- * expiry that the owner saw, so that it can't overwrite a newer change. It isn't repeated after a
- * failure.
+ * Changes the time at which the invite expires. The request names the invite's version and the
+ * revision of its expiry that the owner saw, so that it can't overwrite a newer change. It isn't
+ * repeated after a failure.
  */
 export async function updateInviteExpiry(
   groupId: string,

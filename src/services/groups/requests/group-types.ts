@@ -24,7 +24,7 @@ export interface GroupMember {
   /** The group's key epoch when the member joined. */
   joinedEpoch: number;
   status: MemberStatus;
-  /** When the member's mute ends. 0 or missing if the member may speak. */
+  /** When the member's mute ends. 0 or missing if the member isn't muted. */
   muteUntil?: number;
 }
 
@@ -221,7 +221,7 @@ interface GroupItem {
 export type GroupMessageItem = GroupItem &
   ({ senderDidHex: DidHex } | { senderSignPubHex: string; pseudonym: string });
 
-/** The message that gives a member of a normal group its key. */
+/** The message that gives a member of a normal group the group's key. */
 export interface KeyDistFrame {
   groupId: string;
   keyEpoch: number;

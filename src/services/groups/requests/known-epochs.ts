@@ -29,8 +29,9 @@ export const knownEpoch = (groupId: string): number =>
   Math.max(storeEpochs.get(groupId) ?? 0, ownersEpochs.get(groupId) ?? 0);
 
 /**
- * The highest epoch that anybody has named since the start of the app. Unlike `knownEpoch`, it stays
- * if the store names an older one later, because it lies or because an old answer arrives late.
+ * The highest epoch that the group's store or owner has named since the start of the app. Unlike
+ * `knownEpoch`, it never falls, even if the store lies about the epoch or an old answer arrives
+ * late.
  */
 export const highestEpoch = (groupId: string): number =>
   Math.max(highestEpochs.get(groupId) ?? 0, knownEpoch(groupId));

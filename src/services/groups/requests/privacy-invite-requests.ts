@@ -60,9 +60,9 @@ export async function rotatePrivacyInvite(
 }
 
 /**
- * Asks the server that stores the group when the invite expires. `originalExpiry` is the expiry
- * that the link names, before any change by the owner. It is missing if the server doesn't send the
- * owner's signature of it.
+ * Asks the group's server when the invite expires. `originalExpiry` is the expiry that the link
+ * names, before any change by the owner. It is missing if the server doesn't send the owner's
+ * signature of it.
  */
 export async function getPrivacyInviteExpiry(
   groupId: string,
@@ -85,8 +85,8 @@ export async function getPrivacyInviteExpiry(
 }
 
 /**
- * Changes when the invite expires. The request names the version and revision that the owner saw,
- * so that it can't overwrite a newer change. It isn't repeated after a failure.
+ * Changes the time at which the invite expires. The request names the version and revision that the
+ * owner saw, so that it can't overwrite a newer change. It isn't repeated after a failure.
  */
 export async function updatePrivacyInviteExpiry(
   groupId: string,

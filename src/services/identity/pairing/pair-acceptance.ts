@@ -39,9 +39,9 @@ export function createPairAcceptance(ports: AcceptancePorts) {
 
   return {
     /**
-     * Joins the identity with the grant that the old device has sent. `checkCurrent` throws if the
-     * pairing code has expired or is no longer shown. The caller must save the returned `session`,
-     * which holds this device's keys for the identity.
+     * Adds this device to the identity that the old device's grant names. `checkCurrent` throws if
+     * the pairing code has expired or is no longer shown. The caller must save the returned
+     * `session`, which holds this device's keys for the identity.
      */
     async acceptPairGrant(
       offer: PairQrOffer,

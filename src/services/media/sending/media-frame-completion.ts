@@ -17,8 +17,8 @@ export async function completeMediaFrame(send: MediaSend, text: string): Promise
   const frame = parseMedia(text);
   if (!frame || !mediaFrameReady(frame)) throw new CodedError('MEDIA_UPLOAD_INCOMPLETE');
 
-  // The copies that the app made of the sent files. The copy of a single video isn't among them,
-  // because the sender's chat still plays it.
+  // The copies that the app made of the sent files. If a video was sent alone, its copy isn't among
+  // them, because the sender's chat still plays it.
   const copies = sources.filter((uri) => isPendingSource(resolveLocalVideo(uri)));
   const isArchived = copies.length > 0 && mediaUri === sources[0];
   send.change({ text, progress: 0.99, pendingMediaUris: isArchived ? sources : undefined });

@@ -48,7 +48,8 @@ export interface MediaOutgoingPorts {
     resendText: MessageCommands['resend'];
   };
   /**
-   * `generation` changes with the identity, so that an attempt to send notices that it must stop.
+   * `generation` grows whenever the outbox is stopped. Media messages that are being sent then stop
+   * too.
    */
   outbox: Pick<Outbox, 'generation'>;
   outboxHoldInfo: OutboxDao['outboxHoldInfoOf'];

@@ -179,8 +179,8 @@ test('an album goes out whole, and its videos are known by their length', async 
   const album = frameAlbum('image', [item, video], 'the lake');
   expect(send).toHaveBeenCalledExactlyOnceWith('p', album, expect.anything());
   expect(sender.prepareVideoFrame.mock.lastCall?.[0]).toMatchObject({ durationMs: 0 });
-  // The mocked upload doesn't put the picture into the cache. The message keeps all its copies
-  // until each file is in a cache.
+  // The mocked upload doesn't cache the picture. The message keeps the local copies of both files
+  // until both are cached.
   expect(messages('c2')[0]?.pendingMediaUris).toHaveLength(2);
 });
 

@@ -26,9 +26,11 @@ type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 
 /**
  * Sends pictures, videos, voice notes and files:
  *
- *   small enough? ──> copied (pictures later) ──> on screen ──> uploaded
- *     └─ no: the caller is told                                     │
- *                         confirmed <── relay <── the message contains the addresses
+ *   small enough? ──> copied ──> on screen ──> uploaded
+ *     └─ no: the caller is told                    │
+ *        confirmed <── relay <── the message contains the addresses
+ *
+ * A message that has only pictures appears before its files are copied.
  *
  * If anything fails after the message is on screen, it is marked as failed, and `resend` continues
  * where the attempt stopped.

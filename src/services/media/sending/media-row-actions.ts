@@ -19,10 +19,7 @@ type Ports = Pick<
   | 'retryHandler'
 >;
 
-/**
- * Deletes messages, marks those that couldn't be sent, and tries again to decrypt those of a
- * conversation.
- */
+/** Deletes messages, marks unsent ones as failed, and tries again to decrypt unreadable ones. */
 export function createMediaRowActions(state: MessageState, ports: Ports) {
   /**
    * Stops uploading the media of these messages. Deletes the local copies once the stopped uploads

@@ -96,8 +96,9 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     });
 
   /**
-   * Fetches what the user has read on other devices, before notifying them of old messages. Many
-   * messages share one request, because they arrive together after the phone was offline.
+   * Fetches what the user has read on other devices, before old messages are shown as
+   * notifications. Many messages share one request, because they arrive together after the phone
+   * was offline.
    */
   async function learnWhatWasRead(): Promise<void> {
     if (!isLive(readMarks?.askedAt ?? 0)) {

@@ -41,7 +41,7 @@ export interface PushTokenState {
   ver: number;
   /**
    * `notAfter` is when the push key expires, or 0 if it never does. `at` is when this record was
-   * written. Both are in the server's time.
+   * written. Both are times by the servers' clocks.
    */
   notAfter: number;
   at: number;

@@ -15,7 +15,7 @@ const KEY_BYTES = 32;
 export interface PushKey {
   keyId: number;
   pubkey: Uint8Array;
-  /** When the push service's key expires, in the server's time. 0 means never. */
+  /** When the key expires, by the servers' clocks. 0 means never. */
   notAfter: number;
 }
 

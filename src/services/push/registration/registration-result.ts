@@ -7,8 +7,7 @@ export type RegistrationResult =
   /** `skipped`: the store already has this phone's current data, so none was sent. */
   { ok: true; skipped: boolean; ver: number } | { ok: false; reason: string; retryable: boolean };
 
-// A registration ends with one of these errors: `tryLater` if another attempt may succeed, `giveUp`
-// if not.
+// Errors of a failed registration: `tryLater` if another attempt may succeed, `giveUp` if not.
 
 export const tryLater = (reason: string) => new CodedError(LATER, reason);
 export const giveUp = (reason: string) => new CodedError(NEVER, reason);

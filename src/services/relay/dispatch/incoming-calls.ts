@@ -15,7 +15,7 @@ import type { ReceivedMessage } from './received-message';
 export interface InboundCall {
   messageType: number;
   plaintext: Uint8Array | null;
-  /** The other person in the call, even if the signal comes from another device of this user. */
+  /** The other person in the call, even if the signal comes from one of the user's own devices. */
   peerDid: Did;
   fromSelf: boolean;
   /** The group to which the signal was sent. */

@@ -14,8 +14,8 @@ interface OwnCopiesPorts {
  */
 export function createOwnCopies({ account, pullPeer }: OwnCopiesPorts) {
   /**
-   * `asked`: the newest own message that was fetched because a peer's receipt named it, by peer and
-   * sending device. `looks`: the running fetch for each peer.
+   * `asked`: for each peer and sending device, the newest own message that was fetched because the
+   * peer's receipt named it. `looks`: the running fetch for each peer.
    */
   const asked = new Map<string, number>();
   const looks = new Map<Did, Promise<unknown>>();

@@ -129,7 +129,10 @@ export function createGroupFlows(ports: GroupFlowPorts) {
      */
     forgetEpochLooks: epochs.forgetLooks,
 
-    /** Forgets the running pulls and searches for keys, because messaging stops. */
+    /**
+     * Forgets which pulls are running and which keys this device was looking for, because messaging
+     * stops.
+     */
     clearGroupState(): void {
       forgetPulls();
       epochs.forgetLooks();

@@ -15,8 +15,9 @@ export interface OpenPage {
    */
   noteOpened(): void;
   /**
-   * Resolves when the peers' messages that were decrypted before this page are in their chats.
-   * Never wait for it within the session lock, because adding them may need that lock.
+   * Resolves when the messages that were decrypted before this page, and come from the same peers,
+   * are in their chats. Never wait for it within the session lock, because adding them may need
+   * that lock.
    */
   turn(): Promise<void>;
 }

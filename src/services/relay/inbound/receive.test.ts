@@ -488,7 +488,7 @@ test('a false account key of a sender costs nobody the first message', async () 
   await ben.pull(dea.did);
   expect(await ben.texts(dea.did)).toEqual(['very first']);
   expect(await ben.pending()).toEqual([]);
-  // `doubtAccountIk` keeps Dea's account key, because it has verified a message from her.
+  // `doubtAccountIk` keeps Dea's account key, because this key has verified a message from her.
   expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 

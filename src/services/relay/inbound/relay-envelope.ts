@@ -14,7 +14,7 @@ import type { PendingReason } from './protocol-policy';
 
 /**
  * A received 1:1 relay message. Its signature covers only the encrypted content, so the other
- * received fields may be false.
+ * received fields may be forged.
  */
 export interface RelayEnvelope {
   /** The sender's DID as 16 bytes. `receiver` has the same form. */

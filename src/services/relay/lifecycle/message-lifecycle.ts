@@ -279,8 +279,8 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     visibleFromReady: async (): Promise<void> => void (await running?.visibleFromReady),
 
     /**
-     * Starts messaging for the signed-in device, after stopping it for the former one. If it
-     * already runs for this device, it goes on.
+     * Switches messaging to the identity that is signed in now. If messaging already runs for this
+     * identity and device id, it isn't restarted.
      */
     onAccountChanged: (next: RelayTransport): Promise<void> =>
       inTurn(async () => {

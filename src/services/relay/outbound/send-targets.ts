@@ -59,9 +59,9 @@ export async function findTargets(
 }
 
 /**
- * Lists the peer's devices and, if they get a copy, the user's other devices. If this device was
- * removed from the identity, messages with such copies fail. Those of calls don't, so that it can
- * still end its call.
+ * Lists the peer's devices and, if they get a copy, the user's other devices. A device that was
+ * removed from the identity can't send messages with such copies, except call messages, so that it
+ * can still end its call.
  */
 async function listTargets({
   own,

@@ -23,8 +23,8 @@ const ANSWER_DELAYS_MS = [0, 500, 1500];
  */
 const ANSWER_TTL_MS = 60_000;
 /**
- * How long a device that has just signed in waits until the user's other devices have told it about
- * their meetings.
+ * A device that has just signed in asks the user's other devices about their meetings, and
+ * continues after this time.
  */
 const ARRIVAL_MS = 6_000;
 

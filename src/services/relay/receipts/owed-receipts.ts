@@ -48,10 +48,10 @@ interface Entry {
 }
 
 /**
- * Repeats failed receipts. There is one entry for each peer and kind. After the last attempt, it
- * waits for the next connection, because a later message that would trigger another receipt may
- * never come. Entries of another identity wait until it signs in again. All are lost when the app
- * ends.
+ * Sends failed receipts again. Each entry covers all failed receipts of one kind to one peer. If
+ * its last attempt fails too, the entry is tried again at the next connection, because a later
+ * message that would trigger another receipt may never come. Entries of another identity wait until
+ * that identity signs in again. All entries are lost when the app ends.
  */
 export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPorts) {
   const owed = new Map<string, Entry>();
@@ -124,7 +124,7 @@ export function createOwedReceipts({ account, chats, attempt }: OwedReceiptsPort
       owed.delete(key);
     },
 
-    /** Sends all failed receipts at once, because the connection is back. */
+    /** Immediately sends the failed receipts again, because the connection is back. */
     retry(): void {
       for (const [key, entry] of owed) {
         if (entry.deviceId !== account.session()?.deviceId) continue;

@@ -13,7 +13,7 @@ const REFUSED = -1;
 
 export type OfflineSync = ReturnType<typeof createOfflineSync>;
 
-/** Runs `work` only once at a time. Callers during a run are refused, or share the next one. */
+/** Never starts `work` while it is running, unless `reset` has given up that run. */
 export function createOfflineSync(work: Work) {
   let active: Pass | undefined;
   let queued: Pass | undefined;

@@ -143,8 +143,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
 }
 
 /**
- * The storage key of a cursor. When the identity is removed, all entries whose keys begin with it
- * are removed, too.
+ * The storage key of a cursor. With an empty `sessionHex`, the beginning that the keys of all the
+ * identity's cursors share.
  */
 export const cursorKeyOf = (did: Did, sessionHex: string): string =>
   `${CURSORS}${didHex(did)}.${sessionHex}`;

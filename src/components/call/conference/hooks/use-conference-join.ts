@@ -89,8 +89,8 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
     if (isJoining || isElsewhere) return;
     setJoining(true);
     if (!(await joinPendingInvite())) showToast('加入会议失败,请重试', FAILURE);
-    // If the user has closed the screen meanwhile, its effects no longer run, so the connection has
-    // to be started here.
+    // If the user closed the screen while joining, the meeting continues in a small window. The
+    // screen's effects no longer run then, so sound and video have to be connected here.
     else if (isMeetingHidden(conferenceState())) void connect(conferenceState().meetingId);
     setJoining(false);
     setTried(true);

@@ -43,8 +43,8 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
     if (!result.ok) showToast(result.message, FAILURE);
   }
 
-  // The people whom the host's setting has muted. Each is muted only once, because the host may
-  // unmute them later.
+  // The members to whom `muteOnJoin` was applied. That happens only once for each, because the host
+  // may unmute them later.
   const silenced = useRef(new Set<Did>());
   const silence = useEffectEvent(() => {
     for (const { did, isSelf, micOn, mutedByHost } of members) {

@@ -15,7 +15,9 @@ const RETRY_MS = 20_000;
  * presses.
  */
 const SHOWN_AFTER_MS = 10_000;
-/** How often other members are asked for the key before the owner creates a new one. */
+/**
+ * The owner must ask other members for the key at least this many times before creating a new one.
+ */
 const FEWEST_ATTEMPTS = 2;
 /**
  * The group's owner may replace a missing key only after `GROUP_REKEY_FALLBACK_MS`. The first
@@ -25,8 +27,8 @@ const FEWEST_ATTEMPTS = 2;
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
 /**
- * In large private groups, the pause between two requests for a key can grow to this time for each
- * member, because each request keeps many phones busy.
+ * In large private groups, the longest pause between two requests for a key is this time multiplied
+ * by the number of members, because each request keeps many phones busy.
  */
 const PAUSE_PER_MEMBER_MS = 1000;
 

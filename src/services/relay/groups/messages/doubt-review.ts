@@ -48,8 +48,7 @@ interface DoubtReviewPorts {
 export function createDoubtReview({ account, openReader, readAgain }: DoubtReviewPorts) {
   const reviews = createSharedRuns<void>();
   /**
-   * When the store was last asked again about senders whose messages were left out of the chat, by
-   * identity and group.
+   * When the app last asked the store again about a group's doubts, for each identity and group.
    */
   const askedAt = new Map<string, number>();
 

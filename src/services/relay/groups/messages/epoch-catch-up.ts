@@ -74,8 +74,8 @@ interface Group {
    */
   awaitedEpoch: number | undefined;
   /**
-   * Whether one of the user's texts has failed since the last connection, because the group's new
-   * key was missing.
+   * Whether one of the user's texts couldn't be sent because this device lacked the group's new
+   * key. False again after each reconnection.
    */
   isSilent: boolean;
   /**
@@ -152,11 +152,13 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
 
   return {
     /**
-     * Waits until the group's current key is here. Fails if it doesn't come and a removed member
-     * may have the older one. If the store doesn't answer, the newest key that is known counts.
-     * Also fails if this user was removed from the group, because members would ignore the text, if
-     * there is no network, because the text would otherwise be sent unchecked later, or if another
-     * identity has signed in meanwhile.
+     * Called before each text, edit or reaction that is sent to the group. Waits until this device
+     * has the key of the group's newest known epoch. Fails in these cases:
+     *
+     * - The key doesn't come, and a removed member may have the older one.
+     * - This user was removed from the group. Its members would ignore the message.
+     * - There is no network. The message would otherwise be sent later without this check.
+     * - Another identity has signed in meanwhile.
      */
     async catchUp(session: DeviceSession, groupId: string, store: GroupEpoch): Promise<void> {
       // Without the build setting `GROUP_KEY_STEP`, the group's key stays the same when somebody

@@ -29,7 +29,7 @@ interface Case {
   when: string;
   /** The pages that the store returns, one after another, while texts 5 and 6 are searched for. */
   pages: Partial<PullReply>[];
-  /** The numbers of the oldest texts that the store has. */
+  /** The `seq` of each text on the store's first page, which shows how far back the store goes. */
   kept?: number[];
   refused: number[] | string;
 }

@@ -64,7 +64,7 @@ export async function readGroupPages(
   const doubts = createGroupDoubts(did, groupId, signPubHex);
   /**
    * Senders whose messages this pull has left out, for example because the store said that they
-   * aren't members. The store may have lied. This list isn't saved yet.
+   * aren't members. The store may have lied. `finishWriting` saves this list and empties it.
    */
   const newDoubts: Doubt[] = [];
   let committed: PullCursor | undefined;

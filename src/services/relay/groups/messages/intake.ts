@@ -25,7 +25,7 @@ export const NO_MEMBER = 'no member';
  */
 export type Intake = 'done' | 'key' | { held: number } | { doubt: Doubt };
 
-/** Decrypts the stored messages of one group and adds them to its chat. */
+/** Decrypts a group's messages from the store and adds them to the group's chat. */
 export interface GroupReader {
   /**
    * Call this for each page of messages from the store, and before `isStillSaid`. Forgets the

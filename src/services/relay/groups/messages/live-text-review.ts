@@ -42,9 +42,8 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
 
 /**
  * Hides live texts that the group's store has refused. The relay delivers what anybody writes to
- * a group. This phone may learn late that somebody was muted or removed, or that the group was
- * dissolved. Until then it shows texts that members who are offline never get. So it then looks for
- * these people's last texts in the store:
+ * a group, and this phone may learn late that somebody was muted or removed, or that the group was
+ * dissolved. It then looks in the store for the last texts of everybody who can't write any more:
  *
  *     the store has the text ............... it stays
  *     the store has refused it ............. it is set aside, and returns if it arrives again

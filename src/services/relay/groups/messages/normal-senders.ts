@@ -134,9 +134,9 @@ export function createNormalSenders({
   }
 
   /**
-   * If this phone still has to send the group's key to new members, loads the list of members.
-   * Without it, this phone might not know that the key changes when they join, and would encrypt
-   * with the old one, which they never get.
+   * If this phone still has to send the group's newest key to new members, loads the list of
+   * members. The list shows that the key changed when they joined. Otherwise, this phone might
+   * encrypt with the older key, which they never get.
    */
   async function meetNewcomers(groupId: string): Promise<void> {
     const { session } = runningFor(account);
@@ -150,9 +150,9 @@ export function createNormalSenders({
   }
 
   /**
-   * All texts, changes and reactions are sent through this function. It makes sure that the newest
-   * key is used: a removed member may know an older one, and a newcomer may lack it. A text that
-   * waits for a key gets its place in the conversation only when it is sent.
+   * Prepares to send a text, an edit or a reaction. First makes sure that this device has the
+   * group's newest key: a removed member may know an older one, and a newcomer may lack it. A text
+   * that waits for a key gets its place in the conversation only when it is sent.
    */
   async function speakIn(
     groupId: string,
@@ -178,7 +178,7 @@ export function createNormalSenders({
       const { session } = runningFor(account);
       const { deviceId } = session;
       // System lines, such as "Ann was removed", and records of meetings have no `keepOrder`. They
-      // don't wait for the group's newest key, because it may only be made after them.
+      // don't wait for the group's newest key, which may not exist yet.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
       const publish = () =>

@@ -114,7 +114,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const open = (key: Uint8Array) => attempt(() => openPrivacyReadReferences(receipt, key));
     const opens = (key: Uint8Array) => open(key) !== null;
     // The key that decrypts the receipt. If somebody has just joined the group, this device may
-    // have to derive it from an older one.
+    // have to derive it from an older key.
     const key =
       exact &&
       ((await getGroupKey(session.did, groupId, exact.epoch)) ??

@@ -105,8 +105,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
 
   /**
    * Fails if this user is no longer a member, or the group was dissolved. Nobody tells people who
-   * were removed, so the store is asked. It still counts the members of a dissolved group, so both
-   * are checked.
+   * were removed, so the store is asked. In a dissolved group it still reports people as members,
+   * so both are checked.
    */
   async function requireMember(groupId: string): Promise<void> {
     const identity = await getGk(runningFor(account).session.did, groupId);
@@ -121,9 +121,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   }
 
   /**
-   * All texts, changes and reactions are sent through this function. It makes sure that the newest
-   * key is used: a removed member may know an older one, and a newcomer may lack it. A text that
-   * waits for a key gets its place in the conversation only when it is sent.
+   * Prepares to send a text, an edit or a reaction. First makes sure that this device has the
+   * group's newest key: a removed member may know an older one, and a newcomer may lack it. A text
+   * that waits for a key gets its place in the conversation only when it is sent.
    */
   async function speakIn(
     groupId: string,

@@ -21,8 +21,8 @@ interface RefusedTextsPorts {
     texts: readonly MessageOrder[],
   ): Promise<readonly MessageOrder[]>;
   /**
-   * Whether the store has a text of this user. Can be wrongly false if the text got there late.
-   * Fails if the store doesn't answer.
+   * Whether the store has this text. Can be wrongly false if the text reached the store long after
+   * it was written. Fails if the store doesn't answer.
    */
   isStored(session: DeviceSession, groupId: string, text: MessageOrder): Promise<boolean>;
 }

@@ -64,7 +64,7 @@ export function decryptEnvelope(
   if (session) {
     noteSkipped(session.skipped.size);
     // Keeps the session as it was, in case the message can't be decrypted. A shallow copy is
-    // enough, because decrypting replaces the session's members and doesn't change them.
+    // enough, because `openEnvelope` gives the session new values and doesn't change the old ones.
     const before = timedSync('appClone', () => ({ ...session }));
     try {
       return { plaintext: openEnvelope(sealed, session, peerAccountIkPub, maxSkip), session };
@@ -108,9 +108,10 @@ const maxSkipOf = (
 
 /**
  * Checks that the message's author encrypted it for this device, because anybody who got a message
- * could encrypt it again for others in its author's name. If no certified key is known to compare,
- * for example of a removed device, the nonce must prove that the message was encrypted for this
- * user. For the user's own devices, that isn't enough.
+ * could encrypt it again for others in its author's name. If the sending device's certified key
+ * isn't known, for example because the device was removed, the nonce must prove that the message
+ * was encrypted for this user. Without that key, messages from the user's own devices are always
+ * refused.
  */
 function checkSender(
   envelope: RelayEnvelope,

@@ -16,8 +16,8 @@ import { drHeaderForDevice } from '@/services/relay/wire-bundle';
 import { createOrderGate, type OrderGate } from './order-gate';
 
 /**
- * The name of a chain of messages: the sending device, "|" and the beginning of the chain's ratchet
- * key, or `NO_CHAIN`.
+ * Names a chain of messages: the sending device, "|" and the chain's tag. The tag is the beginning
+ * of the chain's ratchet key, or `NO_CHAIN`.
  */
 export type GateKey = string;
 

@@ -111,10 +111,10 @@ function withoutFormer({ cutoff }: Chain, items: readonly Placed[]): readonly Pl
 }
 
 /**
- * Decrypts at once the messages that may have been decrypted before, and returns the rest. A pull
- * brings live messages again. If the chain's position is forgotten by then, such a repeat would
- * wait in vain for earlier messages. A repeat can't be decrypted, because its key is already gone,
- * and is dropped later.
+ * Tries first to decrypt the messages that may have been decrypted before, and returns the rest. A
+ * pull brings live messages again. If the chain's position is forgotten by then, such a repeat
+ * would wait in vain for earlier messages. Decrypting a repeat fails, because its key is already
+ * gone, and the repeat is dropped later.
  */
 async function tryLikelyRepeats(run: ChainRun, items: readonly Placed[]): Promise<Placed[]> {
   const { chain } = run;

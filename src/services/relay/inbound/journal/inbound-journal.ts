@@ -218,8 +218,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     openSettlement,
 
     /**
-     * Adds messages to their conversations that were decrypted but couldn't be added before.
-     * Returns them, because their senders may not have a receipt yet.
+     * Adds decrypted messages that are still in the journal to their conversations. Returns them,
+     * because their senders may not have a receipt yet.
      */
     replayDecrypted: (
       peer: Did,

@@ -18,8 +18,8 @@ import { decodeMessage, encodeMessage } from '@/services/wire/relay-codec';
 import type { PendingInboundItem } from './create-pending-inbound-dao';
 
 /**
- * Whether the journal should keep the message. It never keeps receipts of groups, and receipts of
- * 1:1 chats only once they are decrypted: if one is lost, the next receipt says the same.
+ * Whether the journal should keep the message. It keeps no receipts of groups, and no receipts of
+ * 1:1 chats that aren't decrypted yet: if one is lost, the next receipt says the same.
  */
 export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSession): boolean {
   const { handler } = messageKind(message.messageType);

@@ -42,8 +42,8 @@ export type OwedMessages = ReturnType<typeof createOwedMessages>;
 /** Handles messages that have arrived but can't be decrypted. The user must learn of them. */
 export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
   /**
-   * Adds a line to the conversation that stands for the unreadable message. Returns false if the
-   * message gets none.
+   * Adds a line to the conversation in place of a message that can't be decrypted. Returns false if
+   * the message gets no line.
    */
   function placeOwed(row: PendingInboundItem): boolean {
     const isFalse = row.reason === 'forged' || row.reason === 'unproven';

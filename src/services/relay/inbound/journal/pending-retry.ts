@@ -42,8 +42,8 @@ interface Standing {
   gens: readonly number[];
   currentGen: number;
   /**
-   * The highest sequence number among the sending device's decrypted messages. Older messages that
-   * aren't decrypted get one last attempt, unless keys for them are still missing.
+   * The highest sequence number among the sending device's decrypted messages. An older message is
+   * given up if one more attempt to decrypt it fails, unless it still waits for keys.
    */
   cutoff: number;
 }

@@ -69,10 +69,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
   }
 
   /**
-   * Whether the owner can't derive the key that the member needs. For that, the list of members
-   * must show everybody who has joined since the owner's newest key was made. If somebody has left
-   * and joined again, it only shows the second time. False if the owner has other devices, which
-   * may have the key.
+   * Whether the owner can't derive the key that the member needs, and has no other device that may
+   * have it. To derive it, the owner must find a join in the member list for each epoch since the
+   * owner's newest key. The list only shows the latest join of each member.
    */
   async function isStuck({ did: self, deviceId }: DeviceSession, groupId: string, member: Did) {
     const { status, joinedEpoch = 0 } = (await getMembership(groupId, member)) ?? {};

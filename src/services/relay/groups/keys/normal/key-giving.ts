@@ -141,7 +141,8 @@ export function createKeyGiving(
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
     const distribution = Symbol(groupId);
     inDistribution.set(groupId, distribution);
-    // The list on this device may still contain people who have left, so the store is asked first.
+    // Asks the server first, because the list on this device may still contain people who have
+    // left.
     const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
     const members = roster.filter(
       ({ status, memberRef }) =>

@@ -33,8 +33,8 @@ interface KeyIngestDoors {
 }
 
 /**
- * Receives the keys of normal groups. By its first key, this user learns that they were added to a
- * group.
+ * Receives the keys of normal groups. The first key of a group tells this user that they were added
+ * to it.
  */
 export function createKeyIngest(
   ports: GroupFlowPorts,
@@ -56,7 +56,8 @@ export function createKeyIngest(
 
   /**
    * Fetches the group's messages, which a new key may decrypt, and its list of members, because a
-   * new key often means that one was removed. Returns false if the messages couldn't be fetched.
+   * new key often means that a member was removed. Returns false if the messages couldn't be
+   * fetched.
    */
   async function catchUp(session: DeviceSession, groupId: string): Promise<boolean> {
     await normalGroups.refreshGroupState(groupId, session.did);

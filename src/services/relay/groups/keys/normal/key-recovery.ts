@@ -71,7 +71,7 @@ export function createKeyRecovery(
    */
   const inTurn = createQueue();
   /**
-   * Groups that have a newer key than this device, so that a text of this user couldn't be sent.
+   * Groups where a text of this user couldn't be sent, because this device lacks the newest key.
    */
   const replaced = new Set<string>();
 

@@ -24,8 +24,8 @@ interface Wanted {
   kind: string;
   isHeld(): Promise<boolean>;
   /**
-   * Set if a member has sent another key than the one that this device has. Only the owner can tell
-   * which is right.
+   * Set if this device's key may be false: it came from a member or was derived, and the group's
+   * owner hasn't confirmed it.
    */
   isInDoubt?: boolean;
   /** The epoch whose key is missing. Without one, the current key is meant. */
@@ -86,9 +86,9 @@ export function createKeyRequests({
       return rounds.round(requesterOf(session, groupId), {
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
-        // The group's other members are asked only if nobody in `targets` answers. If the held key
-        // may be false, they aren't asked at all, because only the owner can tell which key is
-        // right.
+        // The group's other members are asked only if nobody in `targets` answers. If this device
+        // has a key that may be false, they aren't asked at all, because only the owner can tell
+        // which key is right.
         others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&

@@ -91,8 +91,8 @@ test('whoever joins by a link asks the owner, who tells the group once', async (
   const before = ann.lines.length;
   const ask = (member: KeyPhone) =>
     ann.flows.onGroupKeyReq(hexToBytes(bodyOf(member.did)), hexToBytes(groupId));
-  // `ask` stands for a second device of the newcomer Cat, and for Ben's. All three ask for the key
-  // at the same time.
+  // The owner Ann gets three requests for the key at once: from Cat's phone, and through `ask` from
+  // a second phone of Cat and from Ben's phone.
   await Promise.all([cat.flows.onGroupJoined(groupId, ownerDid), ask(cat), ask(ben)]);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
   await ask(cat);

@@ -25,8 +25,7 @@ const GONE = new Error('gone');
 
 /**
  * Runs a task as a member of a private group. If the user signs out, or leaves and joins again, the
- * task ends at its next `step` and gives undefined, because it must not store or send anything
- * under the wrong name.
+ * task ends at its next `step` and gives undefined, because its `member` is outdated.
  */
 export async function asMember<T>(
   ports: MemberPorts,

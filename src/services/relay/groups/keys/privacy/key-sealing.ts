@@ -31,8 +31,8 @@ export interface LateAskers {
 }
 
 /**
- * Who is sent a key. "newcomers" have joined after the newest key of this device was made.
- * `signPub` names a single member.
+ * Which members are sent a group key. "newcomers" are those who joined in a later epoch than that
+ * of the newest group key on this device. `signPub` names a single member.
  */
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
@@ -170,8 +170,8 @@ function isMeant(
 
 /**
  * Chooses which of the keys are sent. A member named by `signPub` gets all. Members whose requests
- * nobody has answered yet (`LateAskers`) get the newest, and the first, from which they can derive
- * those up to the next removal. Everybody else gets only the newest.
+ * nobody has answered yet (`LateAskers`) get the newest and the oldest. From the oldest they can
+ * derive the later ones, up to the next removal of a member. Everybody else gets only the newest.
  */
 function chooseKeys(give: readonly EpochKey[], to: Recipients): readonly EpochKey[] {
   if (typeof to === 'object' && 'signPub' in to) return give;
