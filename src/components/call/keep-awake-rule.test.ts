@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
+import type { ConferenceMember } from '@/services/conference/conference-store';
+import { isHeldToEar, isMeetingHeldToEar, shouldKeepCallScreenAwake } from './keep-awake-rule';
 
 const NO_CALL = { phase: 'idle' } as const;
 const NO_MEETING = { meetingId: '', seededFromInvite: false };
@@ -25,4 +26,16 @@ test.each([
 ] as const)('held to the ear, a call %s: %o', (_when, change, isHeld) => {
   const call = { phase: 'calling', audioOutput: 'earpiece', cameraOn: false, ...change } as const;
   expect(isHeldToEar(call, call)).toBe(isHeld);
+});
+
+test.each([
+  ['by earpiece', true, 'earpiece', false],
+  ['by loudspeaker', false, 'speaker', false],
+  ['with the own camera on', false, 'earpiece', true],
+])('a meeting %s: the phone is at the ear: %s', (_, isHeld, route, videoOn) => {
+  const members = [
+    { isSelf: true, videoOn },
+    { isSelf: false, videoOn: true },
+  ] as ConferenceMember[];
+  expect(isMeetingHeldToEar({ members, seededFromInvite: false }, { route })).toBe(isHeld);
 });

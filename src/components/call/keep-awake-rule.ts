@@ -1,5 +1,6 @@
 import type { CallDeviceState } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
+import type { AudioRouteSnapshot } from '@/services/conference/audio-route-controller';
 import type { ConferenceState } from '@/services/conference/conference-store';
 
 /**
@@ -25,3 +26,12 @@ export const isHeldToEar = (
   ['calling', 'connecting', 'connected', 'rekeying'].includes(phase) &&
   audioOutput === 'earpiece' &&
   !cameraOn;
+
+/** Whether the user of a group meeting probably holds the phone to their ear. */
+export const isMeetingHeldToEar = (
+  { members, seededFromInvite }: Pick<ConferenceState, 'members' | 'seededFromInvite'>,
+  { route }: Pick<AudioRouteSnapshot, 'route'>,
+): boolean =>
+  route === 'earpiece' &&
+  !seededFromInvite &&
+  !members.some(({ isSelf, videoOn }) => isSelf && videoOn);

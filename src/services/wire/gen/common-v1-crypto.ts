@@ -49,7 +49,10 @@ export interface PreKeyBundle {
   accountIkPub: Uint8Array;
 }
 
-/** On relay topics a wrap also has a hello, and a bundle a nonce: see relay-codec.ts. */
+/**
+ * The key that decrypts the message in a `Bundle`, encrypted for one device. The app reads and
+ * writes both with relay-codec.ts, which knows more fields.
+ */
 export interface Wrap {
   tag: Uint8Array;
   wrap: Uint8Array;
