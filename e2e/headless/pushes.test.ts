@@ -85,6 +85,51 @@ test('no push comes for what somebody does not want to hear', async ({ network, 
   expect(pushes).toEqual([]);
 });
 
+test('a message notifies once, although it can only be fetched long after its push', async ({
+  network,
+  startPhone,
+}) => {
+  const [ida, jim, kay] = await join(startPhone, 'ida', 'jim', 'kay');
+  await kay.phone.setNotifyPrefs({ categories: { group: false } });
+  await Promise.all([jim.phone.stop(), kay.phone.stop()]);
+  const allow = network.refuse('/v1/messages');
+  for (const { did, phone } of [jim, kay]) {
+    await ida.phone.write(did, 'Hello');
+    await phone.startHidden();
+    await expect.poll(phone.log, SLOW).toContain('push_sync_done');
+  }
+  allow();
+  for (const { phone } of [jim, kay]) {
+    await phone.sync();
+    await phone.received(ida.did, 'Hello');
+    const once = { titles: [expect.any(String)], badge: 1 };
+    await expect.poll(phone.notifications, SLOW).toEqual(once);
+    await phone.openApp();
+    await phone.open(ida.did);
+    await expect.poll(phone.notifications, SLOW).toEqual({ titles: [], badge: 0 });
+  }
+});
+
+test('the first text of a new group notifies, although the group only becomes known later', async ({
+  network,
+  startPhone,
+}) => {
+  const [lea, max] = await join(startPhone, 'lea', 'max');
+  await max.phone.stop();
+  const walks = await lea.phone.makeGroup('Walks', [max.did]);
+  await lea.phone.write(walks, 'Hello all');
+  await expect.poll(async () => (await lea.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
+  // Max doesn't fetch Lea's message with the group's key, because the store doesn't name her yet.
+  const endLie = network.lie('/v1/relations/stranger', () => ({ strangerList: [] }));
+  await max.phone.startHidden();
+  await expect.poll(max.phone.log, SLOW).toContain('push_sync_done');
+  endLie();
+  await max.phone.sync();
+  await max.phone.received(walks, 'Hello all');
+  const once = { titles: ['Walks'], badge: 1 };
+  await expect.poll(max.phone.notifications, SLOW).toEqual(once);
+});
+
 test('whoever signs out hears nothing more there, and can only do so while the store answers', async ({
   network,
   startPhone,

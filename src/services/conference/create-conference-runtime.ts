@@ -57,10 +57,14 @@ interface ConferenceRuntimePorts {
 }
 
 /**
- * Holds the runtime of this device's group meeting, and receives invitations to such meetings:
+ * Holds the runtime of this device's group meeting, that is, its connection and its keys, and
+ * receives invitations to such meetings:
  *
  *   start or join ── build ──► current ── detach ──► being left ── dispose ──► disposed
  *                                 └────── discard ─────────────────────────────────┘
+ *
+ * After `detach`, the connection stays open to tell the server that this device leaves. `discard`
+ * closes it at once, because starting or joining has failed. The server notices that by itself.
  */
 export function createConferenceRuntimes({ relay, media, nowMonotonic }: ConferenceRuntimePorts) {
   let current: ConferenceRuntime | null = null;

@@ -128,6 +128,31 @@ test('a device without the key changes what the store can read, and owes the res
   await vi.waitFor(() => expect(account.blob).toMatchObject({ notify: { soundOn: false } }));
 });
 
+test('what a device without the key has switched off can be switched on elsewhere', async () => {
+  const { account, become, hydrateNotifyPrefs, notifyPrefs, updateNotifyPrefs } = setUp({
+    blob: null,
+    canEncrypt: false,
+  });
+  await hydrateNotifyPrefs(ANN);
+  await updateNotifyPrefs({ receive: false, categories: { dm: false }, soundOn: false });
+  Object.assign(account.wire, { notifyOn: true, notifyDm: true });
+  const { version } = account.wire;
+  become(ANN);
+  await hydrateNotifyPrefs(ANN);
+  expect(notifyPrefs()).toMatchObject({ receive: true, categories: { dm: true }, soundOn: false });
+  expect(account.wire.version).toBe(version);
+  // This change must not make the device forget that it still has to send the one of the sound.
+  await updateNotifyPrefs({ categories: { group: false } });
+  expect(account.wire).toMatchObject({ notifyOn: true, notifyDm: true, notifyGroup: false });
+
+  // Once the device has the account data key, it also writes its changes to the encrypted settings.
+  Object.assign(account, { blob: { notify: { categories: { group: true } } }, canEncrypt: true });
+  await updateNotifyPrefs({ vibrateOn: false });
+  expect(account.blob).toMatchObject({
+    notify: { soundOn: false, vibrateOn: false, categories: { dm: true, group: false } },
+  });
+});
+
 test('a switch of identity during a write leaves the change with the old one, who sends it later', async () => {
   const { account, become, hold, hydrateNotifyPrefs, notifyPrefs, ...rest } = setUp();
   await hydrateNotifyPrefs(ANN);

@@ -34,8 +34,6 @@ interface NotifyPrefsPorts {
   tellPhone(isOwnChange: boolean): Promise<void>;
 }
 
-type Wire = Settings.SettingsState['wire'];
-
 /**
  * The notification settings of the current identity. Its devices share them in the encrypted
  * account settings. This device also keeps a copy for each identity, to decide about pushes.
@@ -43,14 +41,15 @@ type Wire = Settings.SettingsState['wire'];
  *   hydrate: defaults ──> local copy ──> account settings
  *   update:  screen and local copy at once ──> account settings
  *
- * If the store can't be reached, or this device lacks the key of the account settings, a change is
- * sent with the next one, or after the next start.
+ * If the store can't be reached, a change is sent with the next one, or when the settings are loaded
+ * again. A device without the key of the account settings only changes their unencrypted fields. It
+ * keeps the rest of the change until it has the key.
  */
 export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsPorts) {
   const view = createSnapshot({ prefs: DEFAULT_NOTIFY_PREFS, isLoaded: false });
   let held: { did: Did; generation: number } | null = null;
   let hydration: Promise<void> | null = null;
-  /** Changes that aren't in the encrypted account settings yet. */
+  /** Changes that aren't in the account settings yet. */
   let owed: NotifyPatch = {};
   /** Increases with each load and each change, so that outdated answers can be recognised. */
   let run = 0;
@@ -89,22 +88,22 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     await whileCurrent(moves, async (step) => {
       const { prefs: copy, unsent } = await step(readCopy(did));
       if (!isActive()) return;
-      if (!view.get().isLoaded) show(copy);
-      const { wire, blob } = await step(settings.readAccountSettings(did));
-      const prefs = blob
-        ? prefsFromBlob(blob, wire.notifyOn, wire.version)
-        : withPlainFields(copy, wire);
-      const shown = merge(prefs, unsent);
+      if (!view.get().isLoaded) {
+        owed = unsent ?? {};
+        show(copy);
+      }
+      const state = await step(settings.readAccountSettings(did));
+      const shown = merge(prefsFrom(state, copy), unsent);
       await step(writeCopy(did, shown, unsent));
       show(shown, true);
       tellPhone(false);
-      if (unsent) void update(unsent);
+      if (unsent && (state.canEncrypt || hasPlainFields(unsent))) void update(unsent);
     });
   }
 
   /**
-   * Changes the settings at once. If the account settings can't be written, the change stays on
-   * this device.
+   * Changes the settings at once. If the account settings can't be written, this device keeps the
+   * change and sends it later.
    */
   async function update(patch: NotifyPatch): Promise<void> {
     const own = held;
@@ -119,22 +118,20 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     await writeCopy(did, next, changes);
     if (isActive(own)) tellPhone(true);
 
-    const write = ({ wire, blob, canEncrypt }: Settings.SettingsState) => {
-      const base = blob ? prefsFromBlob(blob, wire.notifyOn, wire.version) : next;
-      const merged = merge(base, changes);
-      const plaintext = plainFields(wire, merged, changes);
-      return { plaintext, ...(canEncrypt && { blob: blobWithPrefs(blob, merged) }) };
+    const write = (state: Settings.SettingsState) => {
+      const merged = merge(prefsFrom(state, next), changes);
+      const blob = state.canEncrypt && { blob: blobWithPrefs(state.blob, merged) };
+      return { plaintext: plainFields(merged), ...blob };
     };
     try {
       const written = await settings.updateAccountSettings(did, write, () => isActive(own));
       ports.notifyAccountPrefs(did).catch(logFailure('[notify-prefs] other devices not told:'));
       if (!isActive(own) || run !== ownRun) return;
-      const { wire, blob, canEncrypt } = written;
-      if (canEncrypt) owed = {};
-      const prefs = canEncrypt
-        ? prefsFromBlob(blob, wire.notifyOn, wire.version)
-        : { ...next, version: wire.version };
-      await writeCopy(did, prefs, canEncrypt ? undefined : changes);
+      // What the store has now must not be sent again later: it would undo what the user changes on
+      // another device in the meantime.
+      owed = written.canEncrypt ? {} : withoutPlainFields(changes);
+      const prefs = merge(prefsFrom(written, next), owed);
+      await writeCopy(did, prefs, written.canEncrypt ? undefined : owed);
       if (isActive(own) && run === ownRun) show(prefs, true);
     } catch (error) {
       logFailure('[notify-prefs] write failed; local preferences retained', { did })(error);
@@ -213,24 +210,38 @@ const merge = (
   categories: { ...prefs.categories, ...patch.categories },
 });
 
-/** Takes over the unencrypted settings, for a device that can't decrypt the others. */
-const withPlainFields = (prefs: NotifyPrefs, wire: Wire): NotifyPrefs => ({
-  ...merge(prefs, { receive: wire.notifyOn, version: wire.version }),
-  categories: {
-    ...prefs.categories,
-    dm: wire.notifyDm ?? prefs.categories.dm,
-    group: wire.notifyGroup ?? prefs.categories.group,
-    call: wire.notifyCall ?? prefs.categories.call,
-  },
-});
+/**
+ * Reads the settings from the account settings. `copy` replaces the encrypted ones if this device
+ * can't decrypt them.
+ */
+function prefsFrom({ wire, blob }: Settings.SettingsState, copy: NotifyPrefs): NotifyPrefs {
+  const { notifyOn, notifyDm, notifyGroup, notifyCall, version } = wire;
+  const prefs = blob ? prefsFromBlob(blob, notifyOn, version) : copy;
+  const { dm, group, call } = prefs.categories;
+  // The encrypted settings also contain these three. But a device without the key can only change
+  // the unencrypted fields, so those are newer.
+  const categories = {
+    dm: notifyDm ?? dm,
+    group: notifyGroup ?? group,
+    call: notifyCall ?? call,
+  };
+  return merge(prefs, { receive: notifyOn, version, categories });
+}
 
 /** The settings that the store must be able to read, so that it doesn't send unwanted pushes. */
-function plainFields(wire: Wire, { categories }: NotifyPrefs, changes: NotifyPatch) {
-  const { receive = wire.notifyOn, categories: changed } = changes;
-  return {
-    notifyOn: receive,
-    notifyDm: changed?.dm ?? wire.notifyDm ?? categories.dm,
-    notifyGroup: changed?.group ?? wire.notifyGroup ?? categories.group,
-    notifyCall: changed?.call ?? wire.notifyCall ?? categories.call,
-  };
+const plainFields = ({ receive, categories: { dm, group, call } }: NotifyPrefs) => ({
+  notifyOn: receive,
+  notifyDm: dm,
+  notifyGroup: group,
+  notifyCall: call,
+});
+
+const hasPlainFields = ({ receive, categories }: NotifyPatch): boolean =>
+  [receive, categories?.dm, categories?.group, categories?.call].some(
+    (value) => value !== undefined,
+  );
+
+function withoutPlainFields({ receive: _receive, categories, ...rest }: NotifyPatch): NotifyPatch {
+  const { dm: _dm, group: _group, call: _call, ...others } = { ...categories };
+  return { ...rest, categories: others };
 }

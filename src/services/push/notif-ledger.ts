@@ -15,7 +15,10 @@ interface NotifiedRecord {
   ref: string;
   /** The conversation. Missing until it is known, and again after the notification was removed. */
   sessionId?: string | null;
-  /** The id of the message in its chat. Missing if the message arrived later than its push. */
+  /**
+   * The id of the message in its chat. Missing if a push has announced the message, because `ref`
+   * then contains the id.
+   */
   messageId?: string;
   /** When the message was sent or the call ended, in the server's time. */
   at: number;
@@ -89,6 +92,19 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
         await write(
           records.map((record) => (record.ref === ref ? { ...record, sessionId } : record)),
         );
+      }),
+
+    /**
+     * Removes a notification together with its record, so that the user is notified again if its
+     * message only arrives later.
+     */
+    withdraw: (ref: string): Promise<void> =>
+      inTurn(async () => {
+        const records = await readLedger();
+        // Removes the record before the notification. If the system ends the app between the two,
+        // the message can still notify the user.
+        await write(records.filter((record) => record.ref !== ref));
+        await presenter.dismiss(ref).catch(logFailure('[push] notification not removed:'));
       }),
 
     clearSessionNotifications: (

@@ -44,11 +44,6 @@ export function createChatSessions(chats: ChatSource) {
     withPeer: (peer: Did): string | null =>
       entries().find(([, { did }]) => did !== '' && bodyOf(did) === bodyOf(peer))?.[0] ?? null,
 
-    isGroup(sessionId: string): boolean {
-      const kind = entries().find(([id]) => id === sessionId)?.[1].kind;
-      return kind === 'group' || kind === 'privacy';
-    },
-
     /**
      * The name shown in notifications. Private groups have none there, because their names must not
      * appear outside the app.
@@ -80,8 +75,8 @@ export function createChatSessions(chats: ChatSource) {
     timeOf: (messageId: string): number | undefined => find(messageId)?.message.ts,
 
     /**
-     * Undefined if the message isn't in memory. Lines of the app, such as a change of the group's
-     * name, never count as unread.
+     * Undefined if the message isn't in memory. Notices that the app itself adds to a chat, such as
+     * that the group has a new name, never count as unread.
      */
     isUnread(messageId: string): boolean | undefined {
       const found = find(messageId);

@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { appState } from '@/platform/app-state';
 import { resolveSystemCallUi } from '@/platform/calls/system-call-ui';
+import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import type { AccountFacts } from '@/services/call/signals/push-delivery-stance';
 import type { PushPresenter } from '@/services/push/notify/create-presenter';
 import { pushPullTarget } from '@/services/push/pull-target';
@@ -74,7 +75,12 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       const isInFront = ports.appState.current === 'active';
       const readMarks = isInFront ? undefined : ports.fetchReadMarks();
       const pulled = await pull(envelope).catch(logFailure('[push] 定向拉取失败,退回全量同步:'));
-      const merged = pulled ?? (await messages.syncOffline(AFTERWARDS));
+      let merged = pulled ?? (await messages.syncOffline(AFTERWARDS));
+      // The sync may have brought the key of a new group. Without the key, this device doesn't know
+      // the group yet, so the message is still missing.
+      if (pulled === null && pushPullTarget(envelope)?.kind === 'group') {
+        merged = (await pull(envelope)) ?? -1;
+      }
       await readMarks;
       await ports.syncBadge();
       return merged;
@@ -86,19 +92,15 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     async sessionOf(envelope) {
       const target = await targetOf(envelope);
       if (!target) return null;
-      return target.kind === 'group' ? target.groupAddrHex : sessions.withPeer(target.peerDid);
+      if (target.kind === 'group') return target.groupAddrHex;
+      // This is calculated instead of looked up, because the message may be the first of its chat,
+      // and the chats may not be loaded yet.
+      return sessionIdOf(target, ports.accounts.currentIdentity()) ?? null;
     },
 
-    async preSessionGate(did) {
-      const wanted = await Promise.all([choices.wants('dm', did), choices.wants('group', did)]);
-      if (wanted.every(Boolean)) return 'present';
-      return wanted.some(Boolean) ? 'defer' : 'suppress';
-    },
-
-    async isMuted(did, sessionId) {
-      if (ports.convPrefs.isConvMuted(sessionId)) return true;
-      return !(await choices.wants(sessions.isGroup(sessionId) ? 'group' : 'dm', did));
-    },
+    isKindWanted: (envelope, did) =>
+      choices.wants(pushPullTarget(envelope)?.kind === 'group' ? 'group' : 'dm', did),
+    isMuted: ports.convPrefs.isConvMuted,
 
     onCall: ports.onCall,
     onUnroutableCall: ({ ref }) => resolveSystemCallUi()?.end(ref, 'remote', true),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { acctTag } from '@/services/push/account-tag';
+import { createNotifLedger } from '@/services/push/notif-ledger';
 import { handlePushMessage, type PushReceivePorts } from './push-receiver';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;
@@ -15,9 +16,14 @@ afterEach(() => void vi.useRealTimers());
 /** Ann's phone with the app in the background. The push announces a message from Ben. */
 function setUp(ports: Partial<PushReceivePorts> = {}) {
   const unread = new Map<string, number>();
-  const notified = new Set<string>();
   const shown = new Map<string, string>();
-  const sessions = new Map<string, string>();
+  const stored = new Map<string, unknown>();
+  const ledger = createNotifLedger({
+    kvGet: async (key) => stored.get(key),
+    kvSet: async (key, value) => void stored.set(key, value),
+    presenter: { dismiss: async (ref) => void shown.delete(ref), setBadge: async () => {} },
+    now: () => 1,
+  });
   const phone = {
     listDids: () => [ANN, BEN],
     activeDid: () => ANN,
@@ -28,27 +34,22 @@ function setUp(ports: Partial<PushReceivePorts> = {}) {
       unread.set('ben', (unread.get('ben') ?? 0) + 1);
       return 1;
     }),
-    sessionOf: async () => 'ben',
+    // The chat begins with its first message.
+    sessionOf: async () => (unread.size > 0 ? 'ben' : null),
     isUnread: (_, session) => (unread.get(session) ?? 0) > 0,
     localPerson: async () => null,
-    preSessionGate: async () => 'present',
-    isMuted: async () => false,
+    isKindWanted: async () => true,
+    isMuted: () => false,
     onCall: vi.fn(async () => {}),
     onUnroutableCall: vi.fn(),
-    presenter: {
-      present: async (ref, { title }) => void shown.set(ref, title),
-      dismiss: async (ref) => void shown.delete(ref),
-    },
-    ledger: {
-      recordNotified: async (ref) => !notified.has(ref) && notified.add(ref) === notified,
-      attachSession: async (ref, session) => void sessions.set(ref, session),
-    },
+    presenter: { present: async (ref, { title }) => void shown.set(ref, title) },
+    ledger,
     ...ports,
   } satisfies PushReceivePorts;
   return {
     phone,
     unread,
-    sessions,
+    sessions: async () => (await ledger.readLedger()).map(({ sessionId }) => sessionId),
     titles: () => [...shown.values()],
     push: async (data: Record<string, string> = PUSH) =>
       (await handlePushMessage(data, phone)).reason,
@@ -59,7 +60,7 @@ test('a message is notified once, and its notification belongs to its chat', asy
   const { push, titles, sessions } = setUp();
   expect(await push()).toBe('presented');
   expect(titles()).toEqual(['Ben']);
-  expect(sessions.get(PUSH.ref)).toBe('ben');
+  expect(await sessions()).toEqual(['ben']);
   expect(await push()).toContain('已处理过');
 });
 
@@ -89,18 +90,27 @@ test.each<[string, Partial<PushReceivePorts>, string[]]>([
   ['nobody counted', { syncForPush: async () => -1 }, ['Ben']],
   ['the store is away', { syncForPush: () => Promise.reject(new Error('offline')) }, ['Ben']],
   ['it is from nobody known', { sessionOf: async () => null }, []],
-  ['the chat is muted', { isMuted: async () => true }, []],
-  ['the user wants none', { preSessionGate: async () => 'suppress' }, []],
-  ['the chat decides, and wants it', { preSessionGate: async () => 'defer' }, ['Ben']],
-  [
-    'the chat decides, and is muted',
-    { preSessionGate: async () => 'defer', isMuted: async () => true },
-    [],
-  ],
+  ['the chat is muted', { isMuted: () => true }, []],
+  ['the user wants none', { isKindWanted: async () => false }, []],
 ])('what shows in the end when %s', async (_, ports, expected) => {
   const { push, titles } = setUp(ports);
   await push();
   expect(titles()).toEqual(expected);
+});
+
+test.each<[boolean, string, Partial<PushReceivePorts>]>([
+  [false, 'its push has notified', {}],
+  [false, 'the open app has fetched it', { isForeground: () => true }],
+  [
+    true,
+    'the open app could not fetch it',
+    { isForeground: () => true, syncForPush: async () => -1 },
+  ],
+  [true, 'it lacked a key when its push came', { syncForPush: async () => 0 }],
+])('a message may still notify when it arrives: %s, if %s', async (expected, _, ports) => {
+  const { push, phone } = setUp(ports);
+  await push();
+  expect(await phone.ledger.recordNotified(PUSH.ref)).toBe(expected);
 });
 
 test('a message that the relay brought first keeps its notification', async () => {
@@ -108,7 +118,7 @@ test('a message that the relay brought first keeps its notification', async () =
   unread.set('ben', 1);
   await push();
   expect(titles()).toEqual(['Ben']);
-  expect(sessions.get(PUSH.ref)).toBe('ben');
+  expect(await sessions()).toEqual(['ben']);
 });
 
 test('a fetch that hangs does not keep the process', async () => {

@@ -24,17 +24,20 @@ import { pushTitleName } from './push-title-name';
 const SYNC_LIMIT_MS = 25_000;
 
 export interface PushReceivePorts {
-  /** All identities that are signed in on this device. */
+  /** The identities between which the user can switch on this device. */
   listDids(): readonly Did[];
   activeDid(): Did | null;
   /**
-   * Reads the identities from the storage, because a process that was just started has none in
-   * memory.
+   * Reads from storage who is signed in, because a process that was just started doesn't know it
+   * yet.
    */
   accountFacts(): Promise<AccountFacts>;
   isForeground(): boolean;
   previewLevel(did: Did): Promise<PreviewLevel>;
-  /** Fetches the announced messages. Returns their number, or -1 if it isn't known. */
+  /**
+   * Fetches the announced message. Returns -1 if messages may still be missing, otherwise the
+   * number of new ones, which is always 0 for a group.
+   */
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
   /** The conversation of the message. Null if this device can't tell which one it is. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
@@ -45,17 +48,17 @@ export interface PushReceivePorts {
   isUnread(envelope: PushEnvelope, sessionId: string): boolean;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
   /**
-   * Whether to notify the user of a message. "defer": that depends on the conversation, which isn't
-   * known yet.
+   * Users can turn off the notifications of group messages, or those of direct ones. Returns whether
+   * those of this message's kind are on.
    */
-  preSessionGate(did: Did): Promise<'present' | 'defer' | 'suppress'>;
-  isMuted(did: Did, sessionId: string): Promise<boolean>;
+  isKindWanted(envelope: PushEnvelope, did: Did): Promise<boolean>;
+  isMuted(sessionId: string): boolean;
   onCall(envelope: PushEnvelope, did: Did): Promise<void>;
   /** Called if a call is for an identity that isn't on this device. */
   onUnroutableCall(envelope: PushEnvelope): void;
-  presenter: Pick<PushPresenter, 'present' | 'dismiss'>;
+  presenter: Pick<PushPresenter, 'present'>;
   /** Knows which messages have already been notified, by push or over the relay. */
-  ledger: Pick<typeof notifLedger, 'recordNotified' | 'attachSession'>;
+  ledger: Pick<typeof notifLedger, 'recordNotified' | 'attachSession' | 'withdraw'>;
 }
 
 export interface PushReceiveResult {
@@ -68,14 +71,16 @@ export interface PushReceiveResult {
  *
  *     damaged, or for no identity on this device ──────────────> dropped
  *     a call ──────────────────────────────────────────────────> onCall
- *     not for the active identity, or notified before ─────────> dropped
- *     app in foreground, or notifications off ──> sync
- *     else ── shown at once ──> sync ──┬── nothing is unread ──> removed
- *        └── shown after sync ─> sync ─┼── the chat is muted ──> removed
- *                                      └── otherwise ──────────> stays until the chat is opened
+ *     not for the active identity ─────────────────────────────> dropped
+ *     app in foreground, or this kind of notification is off ──> sync
+ *     notified before ─────────────────────────────────────────> dropped
+ *     else ── shown ──> sync ──┬── nothing is unread ──────────> removed
+ *                              ├── the chat is muted ──────────> removed
+ *                              └── otherwise ──────────────────> stays until the chat is opened
  *
- * The notification is only shown after the sync if the user wants them for direct messages but not
- * for groups, or the reverse, because the sync tells which kind the message is.
+ * A message that couldn't be fetched arrives later, over the relay or with another sync. It then
+ * notifies the user, unless the ledger says that its push has done so. So the ledger must not name
+ * messages whose push has shown nothing.
  */
 export async function handlePushMessage(
   data: PushData,
@@ -83,7 +88,7 @@ export async function handlePushMessage(
 ): Promise<PushReceiveResult> {
   const envelope = parsePushEnvelope(data);
   if (!envelope) return skip('下发体解析失败');
-  const { ref, kind, acct, ts } = envelope;
+  const { ref, kind, acct } = envelope;
   const mark = receiptTrace('push', {
     ref: receiptRef(ref),
     foreground: ports.isForeground(),
@@ -103,12 +108,16 @@ export async function handlePushMessage(
   const stance = pushDeliveryStance(await ports.accountFacts(), target);
   mark('account_ready', { stance });
   if (!mayPresentPush(stance)) return skip(`消息推送不归当前身份（${stance}）`);
-  // Saves which conversation the push is about, if this device knows it already. Opening the
-  // conversation then removes the notification even if the system ends the app before the messages
-  // are fetched.
-  const sessionId = await ports.sessionOf(envelope).catch(() => null);
-  if (!(await ports.ledger.recordNotified(ref, { sessionId, at: ts || undefined }))) {
-    return skip(`msg_ref 已处理过，跳过（ref=${ref.slice(0, 12)}…）`);
+  if (ports.isForeground()) {
+    const merged = await syncQuietly(envelope, target, ports);
+    // The user sees the message in the app, so a repeated push must not notify of it.
+    if (isFetched(merged)) await ports.ledger.recordNotified(ref);
+    return done('foreground');
+  }
+  if (!(await ports.isKindWanted(envelope, target))) {
+    console.log('[push] notifications of this kind are off, only fetching the message');
+    await syncQuietly(envelope, target, ports);
+    return done('muted');
   }
   return notify(envelope, target, ports);
 }
@@ -118,44 +127,38 @@ async function notify(
   target: Did,
   ports: PushReceivePorts,
 ): Promise<PushReceiveResult> {
-  const { ref, sender } = envelope;
+  const { ref, sender, ts } = envelope;
   const { presenter, ledger } = ports;
-  if (ports.isForeground()) {
-    await syncQuietly(envelope, target, ports);
-    return done('foreground');
-  }
-  const gate = await ports.preSessionGate(target).catch(() => 'present' as const);
-  if (gate === 'suppress') {
-    console.log('[push] 该分类通知已关 —— 不弹,仅同步消息');
-    await syncQuietly(envelope, target, ports);
-    return done('muted');
-  }
   const person = sender && (await ports.localPerson(target, sender.did).catch(() => null));
   const label = notificationLabel(
     { kind: 'msg', displayName: pushTitleName(sender, person) },
     await ports.previewLevel(target),
   );
-  const present = (failure: string) => presenter.present(ref, label).catch(logFailure(failure));
-  const withdraw = (failure: string) => presenter.dismiss(ref).catch(logFailure(failure));
-  if (gate === 'present') await present('[push] 弹出通知失败:');
+  // Saves which conversation the push is about, if this device knows it already. Opening the
+  // conversation then removes the notification even if the system ends the app before the messages
+  // are fetched.
+  const knownSession = await ports.sessionOf(envelope).catch(() => null);
+  if (!(await ledger.recordNotified(ref, { sessionId: knownSession, at: ts || undefined }))) {
+    return skip(`msg_ref 已处理过，跳过（ref=${ref.slice(0, 12)}…）`);
+  }
+  await presenter.present(ref, label).catch(logFailure('[push] 弹出通知失败:'));
 
   const merged = await syncQuietly(envelope, target, ports);
   const session = await ports.sessionOf(envelope).catch(() => null);
-  if (merged !== null && merged >= 0 && !(session && ports.isUnread(envelope, session))) {
+  if (isFetched(merged) && !(session && ports.isUnread(envelope, session))) {
     console.log('[push] 这条推送不对应任何未读消息，撤回刚弹的横幅');
-    await withdraw('[push] 撤回空横幅失败:');
+    await ledger.withdraw(ref);
     return done('muted');
   }
   if (!session) return done('presented');
   // The conversation is added to the notification's record, so that opening the conversation
   // removes the notification.
   await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
-  if (await ports.isMuted(target, session).catch(() => false)) {
+  if (ports.isMuted(session)) {
     console.warn('[push] 该会话已静音但仍收到推送（服务端未挡），撤回通知');
-    await withdraw('[push] 撤回通知失败:');
+    await ledger.withdraw(ref);
     return done('muted');
   }
-  if (gate === 'defer') await present('[push] 补弹通知失败:');
   return done('presented');
 }
 
@@ -180,6 +183,8 @@ async function syncQuietly(
     return null;
   }
 }
+
+const isFetched = (merged: number | null): boolean => merged !== null && merged >= 0;
 
 const done = (reason: string): PushReceiveResult => ({ handled: true, reason });
 

@@ -168,7 +168,7 @@ test('one who fails holds up nobody', async () => {
   listStrangers.mockRejectedValueOnce(new Error('offline'));
   pullGroups.mockRejectedValueOnce(new Error('offline'));
   vi.mocked(receiveOnce).mockRejectedValueOnce(new Error('offline'));
-  expect(await run(() => true)).toBe(0);
+  expect(await run(() => true)).toBe(-1);
   expect(pulled()).toEqual([DID, BEN, DID]);
   expect(completed).toHaveBeenCalledOnce();
   expect(pulls.isComplete).toBe(false);
@@ -219,8 +219,8 @@ test('pages are merged, settled and acknowledged until the store has no more', a
   const more = { reachedEnd: false, nextCursor: {} as never };
   vi.mocked(receiveOnce).mockResolvedValueOnce(page(1, more)).mockResolvedValueOnce(page(2));
   mergeGuarded.mockResolvedValueOnce(false);
-  // A message that the app has added to its chat in an earlier run, which ended before the receipt
-  // was sent.
+  // A message that was decrypted earlier but is only added to its chat now, so its sender has no
+  // receipt yet.
   replayDecrypted.mockResolvedValueOnce([text(0)]);
   await pullPeer(BEN, ownDid);
   expect(settled).toEqual([2]);

@@ -19,13 +19,14 @@ import { runPool, SYNC_CONCURRENCY } from './run-pool';
 /** The value of `askedBefore` to fetch all peers' messages, no matter when that was last done. */
 export const ASK_ALL = Number.POSITIVE_INFINITY;
 /**
- * The value of `askedBefore` to fetch messages only of those peers for whom the last sync failed.
+ * The value of `askedBefore` to fetch messages only of new peers, and of those whom the last sync
+ * has missed.
  */
 export const ASK_MISSED = 0;
 
 /**
- * Peers whose messages take longer than this to fetch are asked last in the next sync. Their store
- * hangs, or has very many messages.
+ * If fetching a peer's messages fails after more than this time, the next sync fetches them last,
+ * because the store that keeps them may hang.
  */
 const LONG_MS = 10_000;
 
@@ -95,8 +96,9 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls the messages of all groups and peers from their stores. Peers whose store was asked since
-   * `askedBefore` are left out. Returns the number of messages, or -1 if the sync couldn't run.
+   * Pulls the messages of all groups and peers from their stores. Leaves out peers whose messages
+   * were last fetched after `askedBefore`. Returns the number of new 1:1 messages, or -1 if some
+   * may still be missing, because the sync couldn't run or a store didn't answer.
    */
   async function run(isCurrent: () => boolean, askedBefore = ASK_ALL): Promise<number> {
     // Peers whose messages were last fetched before `askedBefore` are due again. This is noted
@@ -110,7 +112,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     }
     if (!(await account.waitForBlockList(session)) || !isCurrent()) return -1;
     // Waits until the chats and contacts are loaded, because they tell whose messages to fetch. The
-    // store only names strangers who have written.
+    // store lists strangers who have written, but not contacts.
     await chatsRead(session);
     await contactStore.contactsReady();
     if (!isCurrent()) return -1;
@@ -138,7 +140,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         ports.completed({ ms, merged: syncMerged, peers: peers.size });
       }
     }
-    return syncMerged;
+    return isComplete ? syncMerged : -1;
   }
 
   /**
@@ -183,8 +185,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   }
 
   /**
-   * Pulls the messages of the given peers, and of strangers who have written to the user. These are
-   * added to `peers` as soon as the store has listed them.
+   * Pulls the messages of the given peers, and of strangers who have written to the user. Adds the
+   * strangers to `peers` as soon as the store has listed them.
    */
   async function pullPeers(
     peers: Set<DidHex>,
@@ -271,12 +273,12 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     pullPeer,
     pullNewContacts,
     pullSelfSyncGap,
-    /** Whether the last full sync fetched the messages of all chats without a failure. */
+    /** Whether the last sync had no failure. */
     get isComplete(): boolean {
       return isComplete;
     },
 
-    /** How many new messages have arrived since the last full sync began. */
+    /** How many 1:1 messages were fetched from the stores since the last sync began. */
     get syncMerged(): number {
       return syncMerged;
     },

@@ -60,7 +60,10 @@ export function createLiveTextReview({
   findRefused,
   findStored,
 }: LiveTextReviewPorts) {
-  /** Texts that stay in the chat, so that the store isn't asked about them again. */
+  /**
+   * Texts that stay in the chat. The store isn't asked any more whether it has refused them, for
+   * example because their author was muted.
+   */
   const kept = new Set<MessageRowId>();
   /**
    * This phone hides received texts that the store seems to have refused. This is when it last

@@ -18,8 +18,8 @@ const MEMBERS_ASKED = 5;
 interface Wanted {
   owner: Did;
   /**
-   * Which key is asked for, for example "current:7". A person who was asked for the same one isn't
-   * asked again for a while.
+   * Which key is asked for: the group's newest, with its epoch ("current:7"), or that of a certain
+   * epoch ("7"). A person who was asked for the same one isn't asked again for a while.
    */
   kind: string;
   isHeld(): Promise<boolean>;
