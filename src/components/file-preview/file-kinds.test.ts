@@ -11,6 +11,7 @@ test.each([
   ['pdf', undefined, 'pdf'],
   ['map.xmind', undefined, 'zip'],
   ['prices.csv', 'application/vnd.ms-excel', 'unsupported'],
+  ['drawing.svg', 'image/svg+xml', 'unsupported'],
   ['constructor', undefined, 'unsupported'],
 ])('%s of the type %s is shown as %s', (name, mime, kind) => {
   expect(filePreviewKind(name, mime)).toBe(kind);

@@ -47,6 +47,8 @@ const BY_MIME = new Map<string, FilePreviewKind>([
   ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'sheet'],
   ['application/zip', 'zip'],
   ['application/x-zip-compressed', 'zip'],
+  // Vector graphics are never drawn, because a few lines can keep a phone busy for ever.
+  ['image/svg+xml', 'unsupported'],
 ]);
 
 const BY_MIME_START: [string, FilePreviewKind][] = [
