@@ -22,7 +22,10 @@ import { report, sized, timed } from './measure.ts';
 import { pause } from './phones.ts';
 
 const ROUNDS = sized(10, 1);
-/** In a row of calls to the same person, the app allows only one in this time. */
+/**
+ * After two quick calls to the same person, the app makes the user wait this long before each
+ * further one.
+ */
 const BETWEEN_CALLS_MS = 3000;
 
 const folder = await mkdtemp(join(tmpdir(), 'bench-calls-'));

@@ -84,8 +84,8 @@ function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
 }
 
 /**
- * Returns a function that writes everything that two phones must save for a text: the message,
- * keys, numbers and clocks.
+ * `keep` writes everything that two phones must save for a text: the message, keys, numbers and
+ * clocks.
  */
 async function storage() {
   const db = await openAccountDb(LISTENED_TO);

@@ -42,10 +42,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   return page;
 }
 
-/**
- * Scrolls up and down again as fast as a finger does, and makes the browser lay out the page after
- * each step.
- */
+/** Scrolls up and down again, and makes the browser lay out the page after each step. */
 const scroll = (page: Page) =>
   page.locator('section').evaluate(async (list) => {
     for (let step = -50; step <= 50; step++) {

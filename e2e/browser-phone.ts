@@ -72,7 +72,7 @@ export function createPhone(name: string, page: Page) {
       await this.press(action);
     },
 
-    /** Switches to another browser tab, or back to this one. */
+    /** Tells the page that the user has switched to another browser tab, or back to this one. */
     turnToPage: (isShown: boolean) =>
       page.evaluate((hidden) => {
         Object.defineProperty(document, 'hidden', { configurable: true, value: hidden });

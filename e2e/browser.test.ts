@@ -136,7 +136,7 @@ test('menus and editors close by the way back and from beside the page', async (
   await dialog.setFiles('src/assets/images/favicon.png');
   await dora.see('头像已更新');
 
-  // After going back by the keyboard, the focus is where it was before.
+  // After going back, the button that was pressed by keyboard has the focus again.
   await page.goto('/mine');
   const privacy = page.getByRole('button', { name: '隐私与安全' });
   await privacy.press('Enter');

@@ -18,7 +18,7 @@ test('prover and relay can be checked without an identity, and the log goes out 
 
 /**
  * Runs the relay check, then switches to another tab. The log must reach its server at that moment,
- * under the identity that is signed in.
+ * under the identity that is signed in, if there is one.
  */
 async function checkRelay({ page, see, turnToPage }: Phone, did?: Did): Promise<void> {
   const isTaken = page.waitForResponse(

@@ -6,8 +6,8 @@ import type { Did } from '@/lib/did';
 import { nodeFolder } from '@/platform/storage/node-folder';
 
 /**
- * Wraps each request and each access to the phone's storage, so that a test can make them fail or
- * switch the phone off at that moment.
+ * Wraps each request and each access to the phone's key-value stores, so that a test can make them
+ * fail or switch the phone off at that moment.
  */
 type Border = <T>(work: () => Promise<T>) => Promise<T>;
 

@@ -6,9 +6,9 @@ import type { OidcKind } from '@/services/identity/account-seed';
 import { prepareZkMaterial } from '@/services/identity/zk-material';
 
 /**
- * Signs in on the page of Google or Apple, as the app's screens do. Returns the parameters that
- * calls of the identity service need. The last one, the issuer, is empty, because the token itself
- * names it.
+ * Signs in on the page of Google or Apple, as the app's screens do. Returns the parameters for
+ * `recoverOidcSession` and `registerWithZkProof`. The last one, the issuer, is empty, because the
+ * token itself names it.
  */
 export async function signInWith(kind: OidcKind, address: string) {
   const material = prepareZkMaterial();

@@ -138,7 +138,7 @@ export function openState(file?: string) {
     /** When an identity was last online. */
     presence: table<number>('presence'),
 
-    /** Contact requests and contacts. The key is the owner and the other person. */
+    /** The contacts. The key is the owner and the contact. */
     relations: table<Relation>('relations'),
     /** Who has blocked whom. The key is the DIDs of both, in this order. */
     blocks: table<{ blockedDid: string; createdAt: string }>('blocks'),
@@ -157,7 +157,9 @@ export function openState(file?: string) {
     applications: table<Application>('applications'),
     /** The groups of an identity. The key is the identity, "normal" or "privacy", and the group. */
     groupIndex: table<IndexEntry>('group-index'),
-    /** The number of the last change to an identity's list of groups. The key is the owner. */
+    /**
+     * The last revision given to an entry in an identity's list of groups. The key is the owner.
+     */
     indexRevisions: table<string>('index-revisions'),
 
     /** Phones that want pushes. The key is identity and device. */

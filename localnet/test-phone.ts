@@ -39,10 +39,7 @@ export async function post<T>(url: string, body: unknown): Promise<Outcome<T>> {
   return response.json();
 }
 
-/**
- * Types an e-mail address into a sign-in page. Returns the URL in the app to which the page leads
- * back.
- */
+/** Types an e-mail address into a sign-in page. Returns the URL to which the page then leads. */
 export async function typeAddress(page: URL, address: string): Promise<URL> {
   const body = new URLSearchParams({ address });
   const answer = await fetch(page, { method: 'POST', body, redirect: 'manual' });

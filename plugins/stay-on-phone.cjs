@@ -1,6 +1,6 @@
-// Keeps Android from copying the app's data to the cloud or to a new phone. Keys never leave a
-// phone, and the other data is useless without them. `allowBackup` only prevents copies to the
-// cloud.
+// Keeps Android from copying the app's data to the cloud or to a new phone. The keys in the secure
+// store only work on this phone, and the other data is useless without them. `allowBackup` only
+// prevents copies to the cloud.
 const { mkdirSync, writeFileSync } = require('node:fs');
 const { join } = require('node:path');
 const { AndroidConfig, withAndroidManifest, withDangerousMod } = require('expo/config-plugins');

@@ -73,7 +73,7 @@ async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
 const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>
   serveWebApp({ folder: await buildWebApp(), config, port });
 
-/** Serves the same app on a second port, where the browser's storage is that of a second phone. */
+/** Serves the same app on a second port, where the browser's storage is that of another phone. */
 async function serveAgain(port: number, otherPort: number): Promise<Running> {
   const server = createServer((browser) => {
     const app = connect(port, '127.0.0.1');

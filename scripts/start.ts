@@ -1,4 +1,6 @@
-/** Starts the local network and the app: `npm start`, or `npm run dev` to work on the app. */
+/**
+ * Starts the local network and the app: `npm start` to try it, `npm run dev` to work on its code.
+ */
 
 import './node-variants.ts';
 

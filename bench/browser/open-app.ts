@@ -92,7 +92,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
   };
 }
 
-/** A person with empty keys, which are never used. */
+/** A person with made-up keys, which is enough as long as no server checks them. */
 function nobody(): DeviceSession {
   const did = `did:zq:${'a'.repeat(32)}` as const;
   const [pub, sk, sig] = ['9'.repeat(64), '9'.repeat(64), '9'.repeat(128)];

@@ -20,7 +20,7 @@ export async function startTalk(caller: Person, callee: Person): Promise<void> {
 
 /**
  * Expects that neither person is in a call or its media room any more, and that the records of
- * their calls with each other have these results, in any order.
+ * their calls with each other have these results. Pass the results in alphabetical order.
  */
 export async function expectEnd(people: [Person, Person], ...results: string[]): Promise<void> {
   await expectPhase('idle', ...people);

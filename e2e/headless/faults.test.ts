@@ -240,7 +240,8 @@ test('two people with three devices each write at once, and all six show the sam
   );
 
   const talks = async () => {
-    // The texts of one's own other devices arrive with the next sync.
+    // Each device gets the texts of the user's other devices over the relay. The sync fetches those
+    // that got lost there.
     await Promise.all(all.map(({ device }) => device.phone.sync()));
     return Promise.all(all.map(({ device, peer }) => talkOf(device, peer)));
   };

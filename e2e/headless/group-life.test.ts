@@ -162,8 +162,8 @@ test.for(['normal', 'private'])(
       );
       const held = new Set(theirs.map(({ id }) => id));
       const should = right.filter((each) => isSince(each) || held.has(each.id));
-      // Changes to older texts while the person was outside the group never reach them, so only the
-      // ids are compared.
+      // Texts from before the person last joined are only compared by id, because changes that were
+      // made while the person was outside the group never reach them.
       const [is, other] = [theirs, should].map((list) =>
         list.map((each) => (isSince(each) ? each.line : each.id)).join('\n'),
       );

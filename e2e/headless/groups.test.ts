@@ -147,7 +147,7 @@ test('whoever hears of a mute too late keeps nothing that it has stopped', async
   await expect.poll(outcome, SLOW).toBe('failed');
 
   // Kay had muted the group before Leo wrote his second text. Mia's phone has usually received that
-  // text, and has to drop it.
+  // text, and has to hide it.
   const seen = async () => {
     await mia.phone.glanceAtGroup(choir);
     return (await mia.phone.talk(choir)).map(({ text }) => text);

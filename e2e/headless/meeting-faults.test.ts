@@ -38,7 +38,7 @@ async function takeAll(network: LocalNetwork): Promise<() => Promise<void>> {
   };
 }
 
-/** Expects that nobody hears or sees the person any more. */
+/** Expects that the person's phone has left the meeting and turned off microphone and camera. */
 async function expectOut(person: Person, reason: string | null): Promise<void> {
   await expect.poll(() => isIn(person), UNTIL_GIVEN_UP).toBe(false);
   expect(await person.phone.whyMeetingEnded()).toBe(reason);

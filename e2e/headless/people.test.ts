@@ -88,8 +88,8 @@ test('what one phone has changed while the other slept comes to it afterwards', 
   await tablet.received(hal.did, 'hello');
 
   const wakeUp = await tablet.freeze();
-  // Breaks the connection of the frozen phone, so that the relay can't deliver the following
-  // messages later.
+  // Restarts the relay, which breaks all connections. The frozen phone can't connect again, so it
+  // misses what the relay delivers until it wakes up.
   const bringBack = await network.takeAway('relay');
   await bringBack();
   await hal.phone.write(gus.did, 'still there?');

@@ -11,8 +11,8 @@ export const keepLog = installAppLog;
 
 /**
  * What this phone stores: files by their address, settings and secrets by their name, and the
- * tables of the signed-in identity's database. Files and database values are returned as text, with
- * one character for each byte.
+ * tables of the signed-in identity's database. Files and binary database values are returned as
+ * text, with one character for each byte.
  */
 export async function kept(): Promise<Record<string, string>> {
   await flushLog();

@@ -6,8 +6,8 @@ import { hydrateMyProfileFromServer } from '@/state/my-profile';
 import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 
 /**
- * Brings this phone up to date, as the app does when it comes to the front. Resolves once the
- * servers have this phone's changes, and this phone has those of other devices, or once that has
+ * Signs out if this device was removed. Otherwise syncs contacts, the profile and settings with the
+ * servers, as the app does when it comes to the front. Resolves once all are synced, or one has
  * failed.
  */
 export async function wake(): Promise<void> {

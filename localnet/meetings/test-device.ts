@@ -106,8 +106,8 @@ export async function openChannel({ config }: LocalNetwork, meetingId: string, j
           : ClientFrame.encode(ClientFrame.create(frame)).finish(),
       ),
     /**
-     * Waits for a frame for which `pick` returns a value, and resolves with that value. Resolves
-     * with nothing if the channel closes first.
+     * Resolves with the first value that `pick` returns for a frame, including frames that have
+     * already arrived. Resolves with nothing if the channel closes first.
      */
     see: <T>(pick: (frame: ServerFrame) => T | undefined) =>
       new Promise<T | undefined>((resolve) => {

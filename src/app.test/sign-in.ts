@@ -3,8 +3,8 @@ import type { Did } from '@/lib/did';
 import { login, setForegroundChecker, waitForLocalAccountData } from '@/state/chats';
 
 /**
- * Signs in on a simulated phone that is offline, with the app in the foreground. The app's warnings
- * about the missing network are hidden.
+ * Signs in, with the app in the foreground. No server can be reached, so the app's warnings are
+ * hidden.
  */
 export async function signIn(did: Did): Promise<void> {
   vi.spyOn(console, 'warn').mockReturnValue();

@@ -92,8 +92,8 @@ export default function RootLayout() {
   useEffect(() => {
     if (!hasContent) return;
     noteFirstPage();
-    // Loads the code of the other screens after the first page is visible, so that they open
-    // without delay.
+    // In the browser, this loads the code of the other screens after the first page is visible, so
+    // that they open without delay.
     firstPageShown()
       .then(() => import('@/boot/late'))
       .catch(logFailure('[boot] late screens not loaded:'));

@@ -24,7 +24,7 @@ import { C, FontFamily, R, S, T } from '@/theme/tokens';
  */
 const BORDER = S.xl;
 
-/** The user's own contact card. Scanning its code adds the user as a contact. */
+/** The user's own contact card. Others can scan its code to add the user as a contact. */
 export default function CardScreen() {
   const { did } = useAuth();
   const name = usePersonName(did, '');

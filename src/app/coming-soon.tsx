@@ -4,9 +4,7 @@ import { Screen } from '@/components/ui/screen';
 import { useRouteParams } from '@/hooks/use-route-params';
 import { C, S, T } from '@/theme/tokens';
 
-/**
- * Shown for links to features that this version doesn't have. The app itself never opens this page.
- */
+/** Only links from outside the app open this page. They can name the missing feature in `title`. */
 export default function ComingSoonScreen() {
   const { title, note } = useRouteParams<'title' | 'note'>();
   return (

@@ -21,7 +21,7 @@ import { C, S, T } from '@/theme/tokens';
 
 const SHEET_SHARE = 818 / 874;
 
-/** Finds a person by name or DID, to add them or to write to them. */
+/** Finds a person by username or DID, to add them or to write to them. */
 export default function ContactAddScreen() {
   const [text, setText] = useState('');
   const query = text.trim();
@@ -65,7 +65,7 @@ interface ResultsProps {
   query: string;
   rows: readonly NameCard[];
   isSearching: boolean;
-  /** Whether the search has failed because the server couldn't be reached. */
+  /** Whether the server couldn't be reached or has refused the search. */
   hasFailed: boolean;
   onPick: (did: Did) => void;
 }

@@ -56,8 +56,7 @@ function GroupInfo({ conversation }: { conversation: Conversation }) {
   const group = useGroup(conversation);
   const { groupId, isPrivate, isReady, isMember, isOwner } = group;
   const count = useMemberCount(group);
-  // The number of members is 0 until it has been read from the device, and "0 members" would be
-  // wrong.
+  // The number of members is 0 until it is known, and "0 members" would be wrong.
   const members = count > 0 ? formatGroupJoinPreviewMembers(count, locale, t) : '';
   const asksOwner = isOwner && groupCapabilities(kind).joinApproval;
   const joinRequests = useJoinRequests(asksOwner ? groupId : '');

@@ -31,7 +31,7 @@ import { C, S } from '@/theme/tokens';
 
 const TITLE = '邀请进群';
 
-/** Shows the code and link that invite others to a group. */
+/** Shows the QR code that invites others to a group, and lets the user share it. */
 function GroupInviteScreen() {
   const conversation = useRouteConversation();
   const group = useGroup(conversation);

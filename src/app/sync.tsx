@@ -14,7 +14,7 @@ import { C, R, S, Skeleton } from '@/theme/tokens';
 const MIN_STAY_MS = 3000;
 const MAX_STAY_MS = 8000;
 
-/** Shown after signing in while messages are being fetched, but at most for `MAX_STAY_MS`. */
+/** Shown after signing in while messages are being fetched, for `MIN_STAY_MS` to `MAX_STAY_MS`. */
 export default function SyncScreen() {
   const hasSynced = useSyncedOnce();
   const [isMinOver, setMinOver] = useState(false);

@@ -36,8 +36,9 @@ test('a late file is awaited without a connection, and if it is gone the page as
   lostWorkers.tell();
   await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
 
-  // Closes the question whether to reload the page. Half an hour later, the app checks by itself
-  // whether it was updated, and asks again as soon as somebody looks at the page.
+  // Closes the question whether to reload the page. Half an hour after the page was opened, the app
+  // also checks by itself whether it was updated. It waits with that until somebody looks at the
+  // page.
   await page.getByRole('button', { name: '稍后' }).click();
   const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   await vi.advanceTimersByTimeAsync(30 * 60_000);

@@ -8,8 +8,8 @@ const RETRY_MS = 3000;
 const bundler = globalThis as unknown as { __loadBundleAsync(path: string): Promise<void> };
 const fetchFile = bundler.__loadBundleAsync;
 
-// `import()` never rejects for a missing file: it waits until there is a connection. If the app was
-// updated after this page was opened, the page's files are gone, and only reloading helps.
+// Makes `import()` wait for a connection if a file can't be fetched, instead of rejecting. If the
+// app was updated after this page was opened, the page's files are gone, and only reloading helps.
 if (!__DEV__) {
   bundler.__loadBundleAsync = async (path) => {
     for (;;) {

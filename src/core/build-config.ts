@@ -45,7 +45,7 @@ export let {
   LOCAL_NETWORK,
 } = settings;
 
-/** Changes some settings. For tests, and for programs that choose their network while they run. */
+/** Changes some settings. Only tests call this. */
 export function configureBuild(changes: Partial<BuildSettings>): void {
   settings = checkSettings({ ...settings, ...changes });
   ({

@@ -45,9 +45,9 @@ interface ChatCommands
 interface RelayCommands {
   reconnect(transport: object): Promise<void>;
   /**
-   * Returns the number of received messages, or -1 if the sync couldn't run to its end. While
-   * another full sync runs, it does nothing and returns -1. With `afterCurrent`, it waits for that
-   * one to end, then runs, and counts the messages of both.
+   * Returns the number of new 1:1 messages, or -1 if messages may still be missing, for example
+   * because a store didn't answer. While another full sync runs, it does nothing and returns -1.
+   * With `afterCurrent`, it waits for that one to end, then runs, and counts the messages of both.
    */
   syncOffline(options?: { afterCurrent?: boolean }): Promise<number>;
   pullPeerNow(peer: Did): Promise<void>;
@@ -261,7 +261,7 @@ interface CoverOptions {
   signal?: AbortSignal;
 }
 
-// The commands in the next three interfaces work with decrypted copies of media files on this
+// Most commands in the next three interfaces work with decrypted copies of media files on this
 // device.
 
 export interface FileCommands {
@@ -283,7 +283,8 @@ export interface FileCommands {
 
 export interface ImageCommands {
   /**
-   * Returns null if there is no copy on this device, and `download` is false or `ref` is missing.
+   * Returns null if neither `ref` nor `localUri` is given, or if `download` is false and the
+   * picture of `ref` isn't on this device. Without `ref`, fails if the file at `localUri` is gone.
    */
   resolveImageUri(
     ref: FrameMediaRef | undefined,

@@ -24,7 +24,7 @@ export interface MessageDeps {
     set(key: string, text: string): Promise<void>;
     remove(key: string): Promise<void>;
   };
-  /** Returns the base addresses of the relays, in the order in which to try them. */
+  /** Returns the base addresses of the relays, in the order of the build's settings. */
   relays: { restUrls(): Promise<string[]> };
   deviceSession: {
     loadDeviceSession(): Promise<DeviceSession | null>;

@@ -207,8 +207,9 @@ export class MessageState {
   }
 
   /**
-   * Like `replace`, but for changes by other people. The first of a burst shows immediately; the
-   * following ones show together, less often on slow phones. Any other change shows them as well.
+   * Like `replace`, but for changes that come from other devices. The first of a burst shows
+   * immediately; the following ones show together, less often on slow phones. Any other change
+   * shows them as well.
    */
   receive(id: string, update: (conversation: Conversation) => Conversation): void {
     const shown = this.shown();

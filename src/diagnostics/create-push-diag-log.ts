@@ -6,7 +6,7 @@ export const CALL_DIAG_MAX = 600;
 
 /**
  * After this long without an entry of the stage "call", the log assumes that no call is in
- * progress.
+ * progress. Entries that count as `Noise` are ignored here.
  */
 const QUIET_MS = 120_000;
 /** While no call is in progress, a repeated entry is written at most this often. */

@@ -29,7 +29,6 @@ export interface LogUploadPort {
   discard(path: string): Promise<void>;
 }
 
-/** Returns null if this platform keeps no log. */
 export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   if (!nativeLog) return null;
   const log = nativeLog;
@@ -41,7 +40,6 @@ export function openLogSink(profile: 'test' | 'prod'): LogSink | null {
   };
 }
 
-/** Returns null if this platform keeps no log. */
 export function openLogUploadPort(profile: 'test' | 'prod'): LogUploadPort | null {
   if (!nativeLog) return null;
   // The upload opens the log itself: this run may not have written to it yet, but the last one may

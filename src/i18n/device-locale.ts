@@ -19,8 +19,8 @@ export function matchLocale(raw: string): LocaleCode | null {
 }
 
 /**
- * Returns the locale for a preference: for "system" the device's language, otherwise the preference
- * itself.
+ * Returns the locale for a preference: for "system" the device's language, or simplified Chinese if
+ * the app isn't translated into it, otherwise the preference itself.
  */
 export function resolveLocale(preference: string, raw = deviceLocaleRaw()): string {
   return preference === 'system' ? (matchLocale(raw) ?? SOURCE_LOCALE) : preference;

@@ -15,7 +15,7 @@ const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/
  */
 const UNKNOWN_PART = 'blAn';
 
-/** Removes the location from a JPEG, PNG or WebP by overwriting it with blanks. */
+/** Removes the location from a JPEG, PNG or WebP by overwriting it in `file`. */
 export function forgetPlace(file: Uint8Array): void {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
   try {

@@ -1,6 +1,6 @@
 /**
- * The largest picture that is drawn. A small file can unpack to more than a phone's memory, and no
- * camera makes larger pictures.
+ * The largest picture that is drawn. A small file can unpack to more than a phone's memory, and
+ * hardly any camera makes larger pictures.
  */
 const MOST_PIXELS = 200_000_000;
 
@@ -16,7 +16,7 @@ interface Size {
 
 /**
  * Reads the size from the header of a PNG, JPEG or WebP, without decoding the picture. `null` for
- * other files, and for those whose size other programs could read differently.
+ * other files and for damaged ones.
  */
 export function pictureSize(file: Uint8Array): Size | null {
   try {
@@ -29,8 +29,8 @@ export function pictureSize(file: Uint8Array): Size | null {
 }
 
 /**
- * Whether a phone can draw the file within a reasonable time. Phones also draw vector graphics, in
- * which a few lines can repeat each other a billion times.
+ * False if drawing the file could crash or block a phone: if it has too many pixels, or is a vector
+ * graphic, in which a few lines can repeat each other a billion times.
  */
 export function isHarmlessPicture(file: Uint8Array): boolean {
   const view = new DataView(file.buffer, file.byteOffset, file.length);

@@ -14,9 +14,9 @@ export interface LocalAuth {
   /** Whether the user has set up face or fingerprint. The phone's own passcode doesn't count. */
   isEnrolled(): Promise<boolean>;
   /**
-   * Asks for face or fingerprint. The phone's passcode isn't accepted instead.
-   * Resolves to `null` on success, otherwise to the reason, such as "user_cancel", "app_cancel",
-   * "system_cancel", "user_fallback", "not_enrolled" or "not_available".
+   * Asks for face or fingerprint. The phone's passcode isn't accepted instead. Resolves to `null`
+   * on success, otherwise to the reason, such as "user_cancel", "app_cancel", "system_cancel",
+   * "lockout", "not_enrolled" or "not_available".
    */
   authenticate(prompt: string, cancelLabel: string): Promise<string | null>;
 }

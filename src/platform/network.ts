@@ -12,7 +12,7 @@ export interface NetworkReport {
   subnet: string;
 }
 
-// By default `netinfo` tests the connection by requests to a public server.
+// On iPhones, `netinfo` would otherwise test the connection by requests to a public server.
 configure({ reachabilityShouldRun: () => false });
 
 /** Calls the listener with the current state, and then on each change. Sends no requests. */

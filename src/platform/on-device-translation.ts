@@ -9,7 +9,7 @@ export interface OnDeviceTranslator {
   /** The languages whose models are on the phone. */
   downloadedLanguages(): Promise<string[]>;
   translate(text: string, source: string, target: string): Promise<string>;
-  /** Resolves when the model is on the phone. On some phones this takes long. */
+  /** Resolves when the model is on the phone, but on some phones only much later. */
   downloadLanguage(language: string): Promise<void>;
 }
 

@@ -5,8 +5,8 @@ region.ariaLive = 'polite';
 region.style.cssText = 'clip-path: inset(50%); height: 1px; overflow: hidden; width: 1px;';
 
 // Screen readers notice only changes within an element that is already in the page. The closed
-// shadow root keeps searches in the page from finding the text twice. The host is a `span`, because
-// the page's styles take a `div` in this place for a modal window.
+// shadow root hides the text from the browser tests, which would otherwise find it twice. The host
+// is a `span`, because the page's styles take a `div` in this place for a modal window.
 const host = document.createElement('span');
 host.style.cssText = 'left: 0; position: fixed; top: 0;';
 host.attachShadow({ mode: 'closed' }).append(region);

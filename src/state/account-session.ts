@@ -39,7 +39,7 @@ export interface AccountLifecycleDeps extends AccountDataHooks {
      */
     activate(did: Did): Promise<boolean>;
     /**
-     * Whether this device holds no keys for the identity, apart from suspended ones. Unlike
+     * Whether this device holds no keys for the identity, or only suspended ones. Unlike
      * `activate`, fails if the keys can't be read at the moment.
      */
     isMissing(did: Did): Promise<boolean>;

@@ -39,8 +39,8 @@ export const RECEIPT_ON_SCRIM = '#FFFFFF';
 export const RECEIPT_ON_SCRIM_READ = '#22C55E';
 
 // The font size and line height of a message's text. The line height of the design (LH) is too low
-// for the font, so lines are drawn with LH_FIT. If there is only one line, the negative margin COMP
-// at its top and bottom makes up for the difference.
+// for the font, so lines are drawn with LH_FIT. The negative margin COMP above and below each text
+// makes up for the difference of one line.
 export const BODY_SIZE = 17;
 export const BODY_LH = 20.4;
 export const BODY_LH_FIT = 25;

@@ -35,7 +35,8 @@ export default function ContactsScreen() {
     useCallback(() => {
       hydrateContactIdentities().catch(logFailure('[contacts] 联系人资料刷新失败:'));
       hydrateContactSortMode().catch(logFailure('[contacts] 排序方式读取失败:'));
-      // Leaving the tab ends the search, so that the user later sees the whole list again.
+      // Opening a chat or another tab ends the search, so that the user later sees the whole list
+      // again.
       return () => setSearch('');
     }, []),
   );

@@ -29,7 +29,6 @@ import { useConvPrefsSnapshot } from '@/state/conv-prefs';
 import { nextUnreadIndex, useUnreadJump } from '@/state/unread-jump';
 import { C, R } from '@/theme/tokens';
 
-/** The list of all conversations. */
 export default function ChatListScreen() {
   const { did } = useAuth();
   const conversations = useListedConversations();

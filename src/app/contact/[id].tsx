@@ -181,8 +181,8 @@ function Overlays({ conversation, profile, uri, overlay, onChange, tell }: Overl
   const isAboveChat = useIsAboveChat(id);
   const close = () => onChange(undefined);
   /**
-   * Clears the name that is stored with the conversation. It is a copy of the contact's first
-   * remark, and would be shown when the contact has no remark any more.
+   * Clears the name that is stored with the conversation. It may be a copy of an earlier remark,
+   * and would be shown if the contact has no other name.
    */
   const forgetRemark = () => updateRemark(id, '');
   const call = useConversationCall({ peerDid: did, onRefused: (reason) => tell(reason, 'err') });

@@ -54,7 +54,7 @@ interface Props {
 
 const captions = new Map<string, string>();
 
-/** The sheet for attaching pictures and videos, files, or a contact's card to a message. */
+/** The sheet for sending pictures and videos, files, or a contact's card. */
 export const AlbumPicker = ({ visible, ...props }: Props) =>
   visible ? <AlbumPickerBody {...props} /> : null;
 
@@ -237,7 +237,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
 interface HeaderProps {
   title: string;
   /**
-   * Whether the title is a text of the app. The name of an album comes from the user, and isn't
+   * Whether the title is a text of the app. The name of an album comes from the phone, and isn't
    * translated.
    */
   isOwnTitle: boolean;

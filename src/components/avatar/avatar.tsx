@@ -6,7 +6,10 @@ import { BuiltinAvatar } from './builtin-avatar';
 import { builtinAvatarOf } from './builtin-avatar-uri';
 
 interface Props {
-  /** The person's DID. It also selects the built-in avatar if the person has no picture. */
+  /**
+   * The person's DID or, in a private group, their signing key. It also selects the built-in avatar
+   * if the person has no picture.
+   */
   did: string;
   size?: number;
   /**

@@ -18,8 +18,8 @@ import type { FloatingBounds } from './snap-to-edge';
 const FIRST_TOP = 390 / 874;
 
 /**
- * What calls and meetings show on top of all other screens: a way back to them or, while a call is
- * connecting, a page that covers the app.
+ * What calls and meetings show on top of all other screens: a way back to them or, after a call has
+ * started the app or was answered outside of it, a page that covers the app.
  */
 export const CallLayer = ({ isConnecting }: { isConnecting: boolean }) =>
   isConnecting ? (

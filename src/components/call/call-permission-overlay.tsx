@@ -24,8 +24,8 @@ export function CallPermissionOverlay() {
 
   const scene = request?.scene ?? 'mic';
   // Browsers have no settings page to open. So after the hint that the camera is blocked, the call
-  // goes on without the user's video. After the hint about the microphone, an incoming call rings
-  // on, so that the user can allow the microphone and answer again.
+  // goes on without the user's video. After the hint about the microphone, an incoming call isn't
+  // declined, so that the user can allow the microphone and answer again.
   const whenRead = HAS_APP_SETTINGS || scene === 'mic' ? 'settings' : 'decline';
   return (
     <PermissionSheet

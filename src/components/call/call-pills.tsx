@@ -7,7 +7,7 @@ import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { R, S } from '@/theme/tokens';
 import { callFont } from './call-font';
 
-/** Says whose connection is lost or weak. */
+/** Says that somebody's connection is lost or weak. */
 export const CallReconnectPill = ({ text = CallText.reconnecting }: { text?: string }) => (
   <Centred>
     <View style={[styles.pill, styles.reconnect]}>

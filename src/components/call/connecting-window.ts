@@ -2,11 +2,14 @@ import { callConnectingSince, coldStartLatch } from '@/services/call/view/call-o
 
 /**
  * Tells whether an incoming call has started the app. The app then shows nothing else until the
- * call has arrived.
+ * call has arrived or the user has waited for too long.
  */
 export interface ConnectingWindow {
   mountedAt: number;
-  /** Whether a call has started the app. Null until that is certain. */
+  /**
+   * Whether a call has started the app, but its screen hasn't opened yet. Null until that is
+   * certain.
+   */
   coldStart: boolean | null;
   /** Since when the user has been waiting for the call, or 0. */
   connectingSince: number;
@@ -18,9 +21,9 @@ export interface ConnectingWindow {
 }
 
 interface Observation {
-  /** Whether a notification shows a call that hasn't arrived in the app yet. */
+  /** Whether a push has announced a call that hasn't arrived in the app yet. */
   pushPending: boolean;
-  /** When the app showed its first call notification since it was started, or 0. */
+  /** When the app first handled a push as a new call since it was started, or 0. */
   firstPushAt: number;
   onCallRoute: boolean;
   graceMs: number;

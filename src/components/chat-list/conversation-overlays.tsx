@@ -38,7 +38,6 @@ export function ConversationOverlays() {
         danger={confirm?.danger}
         onCancel={closeConvConfirm}
         onConfirm={() => {
-          // The dialog closes first, because the action may open another one.
           closeConvConfirm();
           confirm?.onConfirm();
         }}

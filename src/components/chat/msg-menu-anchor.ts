@@ -1,6 +1,6 @@
 /** The gap between the reactions, the message and the actions. */
 export const ANCHOR_GAP = 8;
-/** The smallest distance between the menu and the safe areas at the top and bottom. */
+/** The smallest distance between the menu and the system's bars at the top and bottom. */
 export const EDGE_PAD = 8;
 /** The distance between the menu and the side of the screen at which the message is. */
 export const SIDE_PAD = 16;

@@ -23,7 +23,7 @@ interface Props {
   uri?: string | null;
   name: string;
   sub?: string;
-  /** The place of the pressed picture on the page. */
+  /** The place of the pressed picture on the page. Null if it's unknown. */
   origin: LightboxOrigin | null;
   /** Called when the closing animation has ended. */
   onClose: () => void;

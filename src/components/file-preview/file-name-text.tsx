@@ -42,8 +42,8 @@ const styles = StyleSheet.create({
     flexShrink: 1,
     maxWidth: '100%',
     minWidth: 0,
-    // Keeps the extension at the right end on phones, whose rows may run from right to left. In
-    // browsers, pages always run from left to right.
+    // Keeps the extension at the right end even if `supportsRTL` is turned on in `app.json`. Phones
+    // could then lay out rows from right to left.
     ...Platform.select({ native: { direction: 'ltr' } }),
   },
   centered: { alignSelf: 'center' },

@@ -14,14 +14,17 @@ import type { FileReference } from '@/services/media/cache-keys';
 import { currentIdentityGeneration, subscribeCurrentIdentity } from '@/state/accounts';
 
 export interface FilePreviewRequest {
-  /** Identifies the file's content. Equal content has an equal key. */
+  /**
+   * Identifies the upload. A forwarded copy has the same key, but a file that is sent again has a
+   * new one.
+   */
   sourceKey: string;
   source: FileReference;
   name: string;
   mime: string;
   /** Size in bytes. */
   size: number;
-  /** Address of the file on this device, if the user has sent it. */
+  /** Address of the original file, if it was sent from this device. */
   localUri?: string;
 }
 

@@ -17,8 +17,8 @@ export type OfficePreviewFiles = ReturnType<typeof createOfficePreviewFiles>;
 const unlockedFolders = createPreviewFolders('office-preview-v1');
 
 /**
- * Reads the received document in pieces, and writes an unencrypted copy in pieces. The copy is
- * deleted when the preview closes.
+ * Reads the received document in pieces. If it has a password, also writes an unencrypted copy,
+ * which is deleted when the preview closes.
  */
 export function createOfficePreviewFiles({
   files = fileSystem as Pick<FileSystem, 'info' | 'open' | 'freeSpace'>,

@@ -12,7 +12,7 @@ import { createFilePreviewSession } from './preview-session';
 const COPIES = `${files.cacheFolder}office-preview-v1/`;
 
 /**
- * Runs a job with the real engine but without a web page. Password prompts are answered from the
+ * Creates a job with the real engine but without a web page. Password prompts are answered from the
  * list.
  */
 function open(kind: OfficeKind, bytes: Uint8Array, passwords: string[] = []) {

@@ -104,8 +104,8 @@ export function ImageViewer({ pages, start = 0, onClose, onPageChange, renderPag
   function settle({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>): void {
     const position = nativeEvent.contentOffset.x / width;
     const index = Math.min(pages.length - 1, Math.max(0, Math.round(position)));
-    // Browsers don't report when scrolling ends, so `onScroll` calls this, too. Positions between
-    // two pages are ignored.
+    // In browsers `onMomentumScrollEnd` is never called, so `onScroll` calls this, too. Positions
+    // between two pages are ignored.
     if (locked || Math.abs(position - index) > 0.01 || index === current) return;
     setCurrent(index);
     onPageChange?.(index);

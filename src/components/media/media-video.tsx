@@ -47,7 +47,10 @@ interface Props {
   onPagingLockChange?: (locked: boolean) => void;
 }
 
-/** One video. If it isn't on this device, a tap downloads it, and only the next one plays it. */
+/**
+ * One video. If it isn't on this device, a tap downloads it. In the gallery it then plays at once,
+ * elsewhere only after another tap.
+ */
 export const MediaVideo = (props: Props) =>
   props.onOpen ? <VideoContent {...props} /> : <PlayableVideo {...props} />;
 

@@ -28,7 +28,10 @@ export interface DecryptedMediaState {
 interface Options {
   /** True by default. If false, a picture is shown only if it is already on this device. */
   autoDownload?: boolean;
-  /** Whether the picture is a small preview, which may load without being asked for. */
+  /**
+   * Whether the picture is a preview. Previews load without being asked for, so fewer pixels are
+   * allowed.
+   */
   isSmall?: boolean;
   /** With each new number, the hook checks again whether the picture is on this device. */
   recheckKey?: number;

@@ -12,8 +12,8 @@ import { type GhostPiece, MetaTail } from './meta-tail';
 
 export { FOLD_MAX_LINES } from './folded-part';
 
-// Texts of up to `MAY_FOLD` UTF-16 units are never folded, unless they have many lines. Texts
-// longer than `IS_LONG` get `longTextStyle`.
+// Texts of up to `MAY_FOLD` UTF-16 units are never folded, and those of up to `IS_LONG` don't get
+// `longTextStyle`, unless they have many lines.
 const MAY_FOLD = 120;
 const IS_LONG = 500;
 /** Longer texts are drawn folded until their height has been measured. */

@@ -14,7 +14,10 @@ import { FailBang } from './fail-bang';
 
 export interface MediaFileCardProps {
   frame: MediaFrame;
-  /** Address of the file on this device, if the user sent it. */
+  /**
+   * Address of the file on this device. Missing for received files and, after a restart, for sent
+   * ones.
+   */
   localUri?: string;
   /** The message's time. */
   meta: string;

@@ -26,7 +26,7 @@ const GLYPH = 13;
 interface Props {
   id: MessageRowId;
   frame: MediaFrame;
-  /** Address of the recording on this device, if the user made it. */
+  /** Address of the recording's file, if the user recorded it on this device. */
   localUri?: string;
   /** The message's time. */
   meta: string;

@@ -7,7 +7,7 @@ interface Props {
   mine: boolean;
   /** The person or group that the card is about. */
   head: ReactNode;
-  /** The card's buttons. */
+  /** The card's button, or a note in its place. */
   children: ReactNode;
 }
 

@@ -64,8 +64,8 @@ interface FaceProps {
 }
 
 function Face({ reactor, mine, overlaps }: FaceProps) {
-  // In a private group, people are known by a signing key. No server may see it, so it isn't used
-  // to load a profile.
+  // In a private group, people are known by a signing key. No profile is requested for it: there is
+  // none, and the servers that keep profiles must not learn the key.
   const did = typedDid(reactor);
   const avatar = usePersonAvatar(did ?? reactor, { fetchPeer: did !== null });
   return (

@@ -40,8 +40,8 @@ export function GlobalSearchResults({ kw }: { kw: string }) {
   const contacts = useContacts().filter((contact) => isContactFound(contact, kw));
   const conversations = useConversations();
   const myGroups = useMyGroups();
-  // Whether this is a deleted conversation of a group that the user has left. Members still find a
-  // deleted one, because it leads back into the group.
+  // Whether this is a deleted conversation of a group that the user isn't in any more. Members
+  // still find a deleted one, because it leads back into the group.
   const isLeftover = ({ id, groupId }: Conversation): boolean =>
     getPref(conversationSessionId(id) ?? '').deleted &&
     !myGroups.some((group) => group.groupId === groupId);

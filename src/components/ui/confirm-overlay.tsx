@@ -20,8 +20,8 @@ interface Props {
 }
 
 /**
- * Asks for confirmation on the page itself instead of in a window of its own. The question also
- * covers the tab bar.
+ * Asks for confirmation on the page itself instead of in a window of its own. To cover the tab bar
+ * too, the dialog has to be part of the tabs' layout.
  */
 export function ConfirmDialog({
   visible,

@@ -4,11 +4,11 @@ import { useT } from '@/i18n/i18n';
 import { leadReaderTo } from '@/platform/screen-reader';
 
 interface Props extends ComponentPropsWithRef<typeof View> {
-  /** What a phone's screen reader says first: the question, or the kind of menu. */
+  /** What a phone's screen reader says first, such as the question or the menu's name. */
   opening: string;
   /**
-   * Called when the user of a screen reader makes the gesture for closing. Leave it out for a layer
-   * that closes by itself.
+   * Called when the user of an iPhone's screen reader makes the gesture for closing. Leave it out
+   * for a layer that closes by itself.
    */
   onClose?: () => void;
 }

@@ -6,7 +6,7 @@ import { Modal } from '@/platform/views/modal';
 export const CoveredPages = createContext(false);
 
 interface Props extends ComponentProps<typeof Modal> {
-  /** The window's name for screen readers. It is translated. */
+  /** The window's name for screen readers. Callers needn't translate it. */
   'aria-label': string;
 }
 

@@ -3,7 +3,7 @@ import { logFailure } from '@/lib/errors';
 import { runColdStartCheck } from '@/services/update/update-store';
 import { UpdateOffer } from './update-offer';
 
-/** Checks for a newer version when the app starts, and offers it once. */
+/** Checks for a newer version when the app starts, and offers each version only once. */
 export function UpdateDialogHost() {
   const [visible, setVisible] = useState(false);
 

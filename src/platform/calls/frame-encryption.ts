@@ -60,7 +60,7 @@ export function createFrameEncryption(
 
   /**
    * Encrypts what a sender transmits. This has to run before the connection's offer is sent,
-   * because the first frame follows it. If encrypting fails, publishing fails too.
+   * because the first frame follows it. If this throws, the track isn't published.
    */
   function encrypt(sender: RTCRtpSender, track: LiveKit.LocalTrack): void {
     end(senders, track);
@@ -114,8 +114,8 @@ export function createFrameEncryption(
   };
 
   /**
-   * Tells the room that encryption was switched on or off. Without this event, it wouldn't mark
-   * tracks as encrypted.
+   * Tells the room that encryption was switched on or off. The room remembers that, and tells the
+   * app.
    */
   function tellRoom(isEnabled: boolean): void {
     const told = listeners.get('participantEncryptionStatusChanged') as

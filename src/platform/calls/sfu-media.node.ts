@@ -6,7 +6,6 @@ export * from './sfu-media.names';
 export type * from './sfu-media.types';
 
 /** Does nothing, because calls in Node connect without sound. */
-
 export function registerMediaGlobals(): void {}
 export const hasPeerConnection = () => true;
 export async function loadSfuMedia(): Promise<void> {}

@@ -11,8 +11,8 @@ type Constructor = new (
 ) => WebSocket;
 
 /**
- * Opens a socket whose binary messages arrive as `ArrayBuffer`. Browsers ignore the headers and
- * subprotocols.
+ * Opens a socket whose binary messages arrive as `ArrayBuffer`. The version for browsers ignores
+ * the headers and subprotocols.
  */
 export function openSocket(address: string, options: SocketOptions = {}): WebSocket {
   const { protocols, headers = {} } = options;

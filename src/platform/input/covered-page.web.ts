@@ -7,8 +7,8 @@ const MENU_ENTRY = '[role="menuitem"][tabindex="0"]';
 const covers: HTMLElement[] = [];
 
 /**
- * The element that had the focus before the current one. It gets the focus back when the dialog,
- * menu or page above it closes.
+ * The element that had the focus before the current one. A dialog that takes the focus while it
+ * opens gives it back to this element when it closes.
  */
 let left: EventTarget | null = null;
 let isKeyboardInUse = false;

@@ -1,6 +1,6 @@
 /**
  * Listens to digits and "Backspace" typed on a computer's keyboard. Returns the function that stops
- * this.
+ * this. Does nothing on phones.
  */
 export const onDigitKeys =
   (_press: (key: string) => void): (() => void) =>

@@ -53,7 +53,7 @@ async function setUp(first: Row[], DrawnRow = PlainRow) {
   const scroller = container.querySelector('section') as HTMLElement;
   const page = scroller.getBoundingClientRect();
   const rowOf = (id: number) => scroller.querySelector(`[data-testid=row-${id}]`);
-  /** The row's upper edge on the page. `undefined` if the row isn't drawn. */
+  /** How far the row's upper edge is below the list's. `undefined` if the row isn't drawn. */
   const placeOf = (id: number) => {
     const top = rowOf(id)?.getBoundingClientRect().top;
     return top && Math.round(top - page.top);
@@ -131,7 +131,7 @@ test('who is at the end sees what comes, but keeps the beginning of an unfolded 
 
   const showHigh = (height: number) =>
     show(rows(21, 1).map((row) => (row.id === '21' ? { ...row, height } : row)));
-  // A row's height changes like this when a long text gets a translation or a reaction.
+  // Rows also grow without a press, for example when a text gets a translation or a reaction.
   for (const height of [700, 720]) {
     showHigh(height);
     await expect.poll(() => placeOf(21)).toBe(550 - height);

@@ -56,7 +56,7 @@ export function InvertedList<Item extends { id: string }>({
 }: InvertedListProps<Item>): ReactElement {
   const list = useRef<FlatList<Item>>(null);
   const offset = useRef(0);
-  // React Native throws if this handler changes.
+  // In browsers, React Native throws if this handler changes.
   const { onViewable } = useLasting({
     onViewable: ({ viewableItems }: { viewableItems: ViewToken<Item>[] }) =>
       onViewableItems(viewableItems.map(({ item }) => item)),

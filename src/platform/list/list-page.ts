@@ -237,8 +237,9 @@ export function createListPage() {
     /**
      * The rows to render for a new list of items. The rows that the user is reading must stay among
      * them, or they would lose their state. When new items push these rows up, the range moves with
-     * them. While a row's picture fills the screen (`isStill`) or another page covers the list, the
-     * range grows instead, so that all rendered rows stay.
+     * them, except at the lower end, where the list shows the new items. While a row's picture
+     * fills the screen (`isStill`) or another page covers the list, the range grows instead, so
+     * that all rendered rows stay.
      */
     rowsOf(next: readonly { id: string }[], { first, end }: Rows, isStill: boolean): Rows {
       if (isStill || isCovered) {

@@ -47,8 +47,8 @@ export async function prefetchEncoder(): Promise<void> {
 }
 
 /**
- * Loads the encoder. Rejects at once if there is no connection. A plain `import()` would wait for
- * one.
+ * Returns the encoder, and loads it first if necessary. Without a connection, loading fails at
+ * once. A plain `import()` would wait for one.
  */
 export async function getEncoder(): Promise<Encoder> {
   if (encoder) return encoder;

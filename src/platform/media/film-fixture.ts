@@ -1,6 +1,6 @@
 import { addPickedFile } from '@/platform/storage/file-system.web';
 
-/** Records a short video of a page that changes its colour. */
+/** Records a short video that alternates between red and blue. */
 export async function film(): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 48 });
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D;

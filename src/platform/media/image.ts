@@ -28,7 +28,8 @@ export async function saveJpeg(
   if (width || height) drawing.resize({ width, height });
   if (Platform.OS !== 'android' || !mayBeTransparent(uri)) return drawJpeg(drawing, quality);
 
-  // Transparent parts of a picture would be black in a JPEG, so it is drawn as a PNG first.
+  // Transparent parts of a picture would be black in a JPEG, so it is drawn as a PNG first and then
+  // put on white.
   const png = await draw(drawing, (image) => image.saveAsync({ format: SaveFormat.PNG }));
   const bmp = `${png.uri}.bmp`;
   try {

@@ -148,8 +148,9 @@ export async function listMediaAlbums(options: { smartAlbums: boolean }): Promis
 }
 
 /**
- * An address from which the photo or video can be read. Null if iOS can't load a video, for example
- * from iCloud. Rejects if the photo or video was deleted or is no longer visible to the app.
+ * An address from which the photo or video can be read. If iOS can't load it, for example from
+ * iCloud, returns null for a video and rejects for a photo. Also rejects if it was deleted or is no
+ * longer visible to the app.
  */
 export async function mediaFileUri(assetId: string): Promise<string | null> {
   // `getAssetInfoAsync` would need the permission to read where a picture was taken.

@@ -28,7 +28,7 @@ export function poseidon(inputs: bigint[]): bigint {
 
 /**
  * Loads the constants that are needed to sign in. Computing them would block a phone for more than
- * a second. All constants would take half a megabyte, so only these are stored.
+ * a second. All constants would take 0.8 megabytes, so only these are stored.
  */
 export async function preparePoseidon(): Promise<void> {
   const { CONSTANTS } = await import('./poseidon-constants');

@@ -36,12 +36,12 @@ export interface LocalNotification {
   channel: NotificationChannel;
   /**
    * The buttons of a ringing call. A notification with them lights up a locked phone, and stays
-   * until it is dismissed or the longest ringing time is over.
+   * until it is dismissed or, on Android, the longest ringing time is over.
    */
   callButtons?: NotificationButton[];
   /**
-   * Whether the app itself rings for the call. If the system prevents that, the notification makes
-   * a sound.
+   * Whether the call has to be heard. The app itself rings, so the notification only makes a sound
+   * where the system may prevent that.
    */
   hasToRing?: boolean;
 }
@@ -133,8 +133,8 @@ export function onNotificationPress(listener: (press: NotificationPress) => Prom
 }
 
 /**
- * The press on a notification that has opened the app. On Android, later calls may return it again,
- * but without `action`.
+ * The press on a notification that has started the app or, on Android, only brought it to the
+ * front. On Android, later calls may return it again, but without `action`.
  */
 export async function takeLaunchPress(): Promise<NotificationPress | null> {
   const launch = await notifications.getInitialNotification();

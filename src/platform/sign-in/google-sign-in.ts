@@ -7,7 +7,7 @@ import { createGoogleSignIn } from './create-google-sign-in';
 export type { GoogleAnswer } from './create-google-sign-in';
 
 export const GoogleSignIn = createGoogleSignIn({
-  // These are getters because the settings can change while the app is running.
+  // These are getters because tests change the settings after this module is loaded.
   get authorizeUrl() {
     return GOOGLE_AUTHORIZE_URL;
   },

@@ -61,7 +61,7 @@ export interface FileSystem {
   remove(uri: string): void;
   /** Overwrites an existing file at the new address. */
   move(from: string, to: string): void;
-  /** Also copies from the addresses that file pickers and the photo library return. */
+  /** Also copies from the addresses that `mediaFileUri` returns for photos and videos. */
   copy(from: string, to: string): Promise<void>;
   read(uri: string): Uint8Array;
   /** Like `read`, but without blocking the page in the browser. Use it for large files. */
@@ -81,7 +81,7 @@ export interface FileSystem {
   download(url: string, uri: string, options?: TransferOptions): Transfer;
 }
 
-/** If writing fails with less free space than this, the disk counts as full. */
+/** If writing fails, the disk counts as full unless this much space would have been left. */
 const FULL_DISK_BYTES = 1_000_000;
 
 export const fileSystem: FileSystem = {

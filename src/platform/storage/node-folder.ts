@@ -5,9 +5,9 @@ import { join } from 'node:path';
 let dataFolder = process.env.MESSENGER_DATA;
 
 /**
- * Creates a folder for the Node variants of this directory's modules. It is inside of the folder
- * that the environment variable `MESSENGER_DATA` names. Without that it is a temporary one, deleted
- * when the process ends.
+ * Creates a folder for what the app stores when it runs in Node, or for a test's files. It is
+ * inside of the folder that the environment variable `MESSENGER_DATA` names. Without that it is a
+ * temporary one, deleted when the process ends.
  */
 export function nodeFolder(name: string): string {
   dataFolder ||= makeTemporaryFolder();

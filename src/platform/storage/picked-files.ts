@@ -1,6 +1,6 @@
 /**
- * Forgets the files that the user has chosen in a browser. Does nothing on phones: there the app
- * only has copies of chosen files, and `removeChosenCopy` deletes them.
+ * Forgets the files that the user has chosen in a browser. Does nothing on phones, where
+ * `removeChosenCopy` deletes the copies of chosen files.
  */
 export function forgetPickedFiles(): void {}
 

@@ -5,8 +5,8 @@ const MOST_KEPT = 200;
 const kept = new Map<string, { address: string; modifiedAt: number }>();
 
 /**
- * Returns the address under which the page can show or play a file. Up to 200 are kept, because the
- * same pictures are drawn again and again.
+ * Returns the address under which the page can show a picture's file. Up to 200 are kept, because
+ * the same pictures are drawn again and again.
  */
 export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   const file = uri.startsWith('file:') ? fileSystem.info(uri) : null;

@@ -42,8 +42,8 @@ interface PageFrameOptions {
 
 /**
  * Shows a page in a frame without an origin, so that it can't access the app's data. The frame has
- * no address, because the app's security policy forbids frames with one: a script could navigate to
- * a server and send data in the address.
+ * no address, because the app's security policy allows only that of a wallet service. Otherwise a
+ * script could navigate to any server and send data in the address.
  */
 export function openPageFrame(
   place: HTMLElement,

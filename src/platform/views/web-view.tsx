@@ -3,8 +3,8 @@ import type { StyleProp, ViewStyle } from 'react-native';
 import { WebView } from 'react-native-webview';
 
 /**
- * "load": the page couldn't be loaded, or has navigated away. "http": the server refused it.
- * "process": the process that drew the page has ended.
+ * "load": the page couldn't be loaded, or has navigated away. "http": it has navigated to an
+ * address whose server refused the request. "process": the process that drew the page has ended.
  */
 export type PageFailure = 'load' | 'http' | 'process';
 
@@ -22,8 +22,8 @@ export interface PageWebViewProps {
   onMessage(text: string): void;
   onFailure(failure: PageFailure, description: string): void;
   /**
-   * The page's name for screen readers. A page without a name works in the background and can't be
-   * focused.
+   * The page's name for screen readers, used only in browsers. There, a page without a name can't
+   * be focused, because it works in the background.
    */
   'aria-label'?: string;
   style?: StyleProp<ViewStyle>;

@@ -5,7 +5,7 @@ import { primitives } from '@/platform/primitives';
 import type { WalletProvider, WalletSession } from './wallet-kit-provider';
 import { walletRefusal } from './wallet-refusal';
 
-/** This key is public, so it must never own anything of value. */
+/** Everybody can read this private key, so it must never own anything of value. */
 const KEY = new Uint8Array(32).fill(1);
 
 const ADDRESS = addressOf(KEY);
@@ -56,7 +56,10 @@ export function createTestWallet(ask: typeof showAlert): WalletProvider {
   };
 }
 
-/** Returns 65 bytes: the signature, and a last byte that allows computing the public key. */
+/**
+ * Returns 65 bytes in hexadecimal: the signature, and a last byte that allows computing the public
+ * key.
+ */
 function personalSign(bytes: Uint8Array): string {
   const opening = utf8ToBytes(`\x19Ethereum Signed Message:\n${bytes.length}`);
   const digest = primitives.keccak256(concatBytes(opening, bytes));

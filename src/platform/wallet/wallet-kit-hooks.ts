@@ -30,6 +30,9 @@ export const useAccount = (): WalletKitSnapshot['account'] => useKitSnapshot().a
 export const useProvider = (): WalletKitSnapshot['provider'] => useKitSnapshot().provider;
 export const useWalletInfo = (): WalletKitSnapshot['wallet'] => useKitSnapshot().wallet;
 
-/** The wallet connection's state, together with the functions that open and close it. */
+/**
+ * The state of the wallet connection and of the list of wallets, with the functions that open the
+ * list and end the connection.
+ */
 export type WalletKitState = Pick<WalletKitSnapshot, 'isOpen' | 'account' | 'provider' | 'wallet'> &
   Pick<WalletKit, 'open' | 'disconnect'>;

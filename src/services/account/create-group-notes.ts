@@ -31,7 +31,7 @@ interface SavedNote {
 interface Note {
   owner: Did;
   groupId: string;
-  /** Undefined until the note was read from storage. */
+  /** The user's note about the group, as stored on this device. Undefined until it was read. */
   saved?: SavedNote;
   shown?: string;
   syncing?: Promise<void>;

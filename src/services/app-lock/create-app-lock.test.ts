@@ -80,8 +80,8 @@ describe('at start', () => {
     await lock.hydrateAppLock(true);
     expect(lock.appLockLocked()).toBe(true);
 
-    // After a restart of the phone, a push may start the app before the phone was unlocked. The
-    // settings can't be read then.
+    // The settings may stay unreadable during the whole start. They are then read again when the
+    // user returns to the app.
     const working = ports.secureGet.getMockImplementation();
     ports.secureGet.mockRejectedValue(refusal);
     const hidden = start();

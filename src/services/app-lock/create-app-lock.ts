@@ -144,7 +144,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   /**
    * Turns unlocking with a face or fingerprint on or off. `_cancelLabel` is unused, because the
-   * system's dialog for turning it on doesn't show one.
+   * system's dialog for turning it on has its own label.
    */
   async function setAppLockBiometric(
     on: boolean,

@@ -26,7 +26,7 @@ export interface LockConfig {
   hash: string;
   biometric: boolean;
   timing: LockTiming;
-  /** The number of wrong PINs since the last correct one. */
+  /** The number of wrong PINs since the app was last unlocked. */
   fails: number;
   /**
    * When the user may enter a PIN again after several wrong ones. 0 if there is no waiting time.

@@ -5,7 +5,7 @@ import { createAppleAuth } from './create-apple-auth';
 import { createAppleCredentialAdapter } from './credential-adapters';
 
 export const { signInWithApple, parseCallbackParams } = createAppleAuth({
-  // `configureBuild` may change these settings while the app is running, so getters read them anew.
+  // Tests change these settings with `configureBuild`, so getters read them anew.
   get webLogin() {
     return APPLE_WEB_LOGIN;
   },

@@ -17,8 +17,8 @@ interface Inspected {
 }
 
 /**
- * Reads the values of an id token that the screens need. Also logs why servers may refuse the
- * token, but no personal data.
+ * Reads the values of an id token that the screens need. Also logs what servers check in the token,
+ * but no personal data.
  */
 export function inspectToken({ idToken, kind, iss }: OidcToken, nonce: string): Inspected {
   const { aud = '', iss: issuer = '', sub, email = '' } = decodeJwtClaims(idToken);

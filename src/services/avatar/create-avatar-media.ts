@@ -122,8 +122,8 @@ export function createAvatarMedia({
       }),
 
     /**
-     * Loads a person's picture. If that fails and `owner` is set, because it is the user's own
-     * picture, this tries again a few times.
+     * Loads the picture of a person or group. If that fails and `owner` is set, because it is the
+     * user's own picture, this tries again a few times.
      */
     async scheduleAvatarResolution(
       key: AvatarRef,

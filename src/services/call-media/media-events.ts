@@ -62,7 +62,7 @@ export function createMediaEvents(state: MediaState) {
   return {
     onConnectionState: states.add,
     onParticipantChange: participants.add,
-    /** The listener gets the identities of the participants who are speaking. */
+    /** The listener gets the `identity` of each participant who is speaking. */
     onActiveSpeakers: speakers.add,
     onConnectionQuality: qualities.add,
     onRoomMetadata: metadata.add,

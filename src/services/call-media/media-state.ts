@@ -16,7 +16,7 @@ export interface MediaState {
   cameraFacing: CameraFacing | null;
   /** Rooms whose call has ended. Tracks that still arrive from them have to stay silent. */
   silenced: WeakSet<SfuRoom>;
-  /** Microphones and cameras that are running but can't be heard or seen by others yet. */
+  /** Microphones and cameras that are just being published. The room doesn't list them yet. */
   starting: Set<SfuLocalTrack>;
 }
 

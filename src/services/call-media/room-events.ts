@@ -23,8 +23,8 @@ interface RoomEventPorts {
 }
 
 /**
- * Applies the events of a room to the state of the media client. Call this once for each room.
- * Events of a former room change nothing.
+ * Tells the app what happens in a room, as long as it is the current one, and silences tracks that
+ * nobody may hear now. Call this once for each room.
  */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   const { state, events, silence, gate, pushLog, hangupTrace } = ports;

@@ -56,8 +56,8 @@ export function mayRing(
 }
 
 /**
- * Whether the callee's settings allow the call. Relays check the same before they accept an invite.
- * Null if a later version of the app has stored a setting that this one doesn't know.
+ * Whether the callee's settings allow the call. Relays check the same before they accept an invite
+ * to a call. Null if a later version of the app has stored a setting that this one doesn't know.
  */
 export function callGateVerdict(caller: Caller): 'allowed' | 'denied' | null {
   if (caller.isSelf) return 'allowed';

@@ -31,7 +31,7 @@ export interface CallManagerPorts {
   >;
   signaling: Pick<SignalingClient, 'warmInvite' | 'invite'>;
   media: CallMediaPort;
-  /** Stores how a call ended until the peer was told and the chat history shows it. */
+  /** Stores each call until the chat history shows how it ended and the peer was told. */
   recovery: Pick<CallTerminalRecovery, 'track' | 'participate' | 'noteSound' | 'local'>;
   /** Turns on microphone and loudspeaker, but not the camera. */
   startDevices(state: CallState): Promise<void>;

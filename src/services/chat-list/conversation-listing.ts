@@ -18,8 +18,8 @@ interface ListingFacts {
 }
 
 /**
- * Whether the chat list shows a conversation. A group isn't listed while it contains only notices
- * that this device hasn't written itself, such as that somebody has joined.
+ * Whether the chat list shows a conversation. A group isn't listed while it has no draft and
+ * contains only notices that this device hasn't written itself, such as that somebody has joined.
  */
 export function isListedInConversationList(
   { kind, messages, hasMore }: Listed,

@@ -51,8 +51,8 @@ const isSameCall = (a: CallTerminal, b: CallTerminal): boolean =>
 const encode = (terminal: CallTerminal): Uint8Array => CallTerminal.encode(terminal).finish();
 
 /**
- * Whether to tell the peer how a call has ended. If the caller gave up before the two were
- * connected, the peer only needs to know while their phone may still be ringing.
+ * Whether to tell the peer how a call has ended. If it was given up before the two were connected,
+ * the peer only needs to know until it would have stopped ringing.
  */
 export const shouldSendTerminal = (
   { result, connectedAtMs }: CallTerminal,

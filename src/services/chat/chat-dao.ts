@@ -95,8 +95,8 @@ interface ChatDaoPorts {
 }
 
 /**
- * The conversations and messages in an identity's database. Reads wait for the writes that were
- * requested before them, and see their results.
+ * The conversations and messages in an identity's database. Except while a peer is calling, reads
+ * wait for the writes that were requested before them, and see their results.
  */
 export function createChatDao(ports: ChatDaoPorts) {
   return {

@@ -54,8 +54,8 @@ export interface CallRecord {
   /** How long the people talked. */
   durationMs: number;
   /**
-   * Set if the user has answered the call on this device, or has read its record. It then never
-   * counts as unread.
+   * Set if the user has answered the call on this device, or had read its record before a more
+   * reliable report changed it. The record then never counts as unread.
    */
   handled?: boolean;
   /**
@@ -225,8 +225,8 @@ export interface SendConfirmation {
   seq: number;
   deviceHex: string;
   /**
-   * In a private group, the sent message's id on all devices. If it is missing, the id consists of
-   * `deviceHex` and `seq`.
+   * In private groups, this would replace the id that consists of `deviceHex` and `seq`. Nothing
+   * sets it.
    */
   canonicalId?: MessageRowId;
   /** The message's position in the chat. It is sent along, and so the same on every device. */

@@ -30,7 +30,8 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
     const id = state.nextLocalId('c');
     const empty = { unread: 0, muted: false, messages: [], hasMore: false };
     const begun = { id, ...conversation, ...empty };
-    // The user may have read this conversation on another device, or here before deleting it.
+    // A new conversation starts with the time up to which the user has read it, on another device
+    // or here before deleting it.
     const sessionId = sessionIdOf(begun);
     const lastReadTs = sessionId ? ports.prefs.getPref(sessionId).readWatermark : 0;
     state.conversations = [{ ...begun, lastReadTs }, ...state.conversations];

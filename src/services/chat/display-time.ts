@@ -16,12 +16,9 @@ interface ClockedMessage {
 }
 
 /**
- * The time at which a message was written, by its sender's clock. A chat counts as read up to such
- * a time, and an answer doesn't have an earlier one than the message that it answers. A time more
- * than a few seconds ahead is lowered, because reading that message would otherwise mark later ones
- * as read, too. A time only a few seconds ahead stays: lowered to the present, it would differ
- * between devices, and a message read on one could stay unread on another. Times before 1970 count
- * as 1970, because a date can't be made from every negative number.
+ * The time at which a message was written, by its sender's clock, but at most `latestTime`. An
+ * answer doesn't have an earlier one than the message that it answers. Times before 1970 count as
+ * 1970, because a date can't be made from every negative number.
  */
 export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   const clock = hlc && ('l' in hlc ? hlc.l : hlc.physicalTime);
@@ -29,7 +26,12 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
   return Math.min(Math.max(time, 0), latestTime());
 }
 
-/** The latest time that a message can have. A later one must come from a clock that was wrong. */
+/**
+ * The latest time that a message can have. A later one must come from a wrong clock, and reading
+ * that message would mark newer ones as read, too. The limit lies a few seconds ahead: if it were
+ * the present, a message's time could differ between devices, and a message read on one could stay
+ * unread on another.
+ */
 export const latestTime = (): number => serverTimeNow() + APART_MS;
 
 const DAY_MS = 24 * 3_600_000;

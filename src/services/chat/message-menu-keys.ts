@@ -17,8 +17,8 @@ export function messageMenuKeys(
 }
 
 /**
- * Whether people can react to the message. They can't if it shows no reactions, or if several
- * messages share its id, because nobody could tell which message is meant.
+ * Whether people can react to the message. They can't if it shows no reactions, or if its id may
+ * mean another message.
  */
 export const canReactTo = (
   { id, call, undecryptable }: ChatMessage,

@@ -5,7 +5,7 @@ type Ordered = Pick<ChatMessage, 'order' | 'ts'>;
 
 /**
  * Stands in place of the device's id in the order of messages that were made on this device and
- * have no number yet.
+ * have no number, such as notices and texts that aren't sent yet.
  */
 export const MADE_HERE = '~~';
 
@@ -44,7 +44,8 @@ export function cmpMessage(a: Ordered, b: Ordered): number {
 /**
  * The message that the list of chats shows. It is chosen by time rather than by position, because
  * texts that wait to be sent stand last although newer messages may have arrived, and a late
- * message can stand above older ones. Times in the future come from a wrong clock and are ignored.
+ * message can stand above older ones. A message with a time in the future, which comes from a wrong
+ * clock, counts as the newest only until the next one.
  */
 export function newestMessage(messages: readonly ChatMessage[]): ChatMessage | undefined {
   const latest = latestTime();

@@ -59,8 +59,8 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
   }
 
   /**
-   * Writes conversations that began while the database was read, because they couldn't be written
-   * until now.
+   * Adds the stored conversations to memory. Also writes those that began while the database was
+   * read, because they couldn't be written until now.
    */
   function takeOver(stored: readonly Conversation[]): void {
     const begun = state.conversations;

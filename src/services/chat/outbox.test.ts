@@ -23,7 +23,8 @@ let identities = 0;
 type Outcome = { failure: string; sentSeq?: number } | 'sent' | 'silence';
 
 /**
- * An outbox with one conversation "c" of the group "g". Every attempt to send ends with `outcome`.
+ * An outbox with one conversation "c" of the group "g". Attempts to send end with `outcome`, until
+ * the test changes `chat.outcome`.
  */
 async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[] = []) {
   const db = await openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);

@@ -33,8 +33,8 @@ export interface AudioRoutePort {
 }
 
 /**
- * Switches the sound between loudspeaker and earpiece. A switch counts only once the platform
- * reports the new route:
+ * Switches the sound between loudspeaker and earpiece. A switch counts only once `read` names the
+ * new output:
  *
  *   stopped ── start ──► unknown ── first route ──► ready ── select ──► busy ──► ready
  *      ▲                                              any state ── stop ──┐

@@ -101,7 +101,7 @@ interface ConferenceStorePorts {
  *   none ── beginConference({ seededFromInvite: true }) ─► seeded ── markConferenceJoined ─► joined
  *                                                          seeded ── endConference ──► none
  *
- * It is kept in memory only, so there is no meeting after a restart.
+ * It is kept in memory only. After a reload of the page, `unfinished-meeting` leads the user back.
  */
 export function createConferenceStore(ports: ConferenceStorePorts) {
   const conference = createSnapshot(NO_MEETING);

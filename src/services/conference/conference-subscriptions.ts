@@ -38,8 +38,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
   function updateVideo(): void {
     const { members } = store.conferenceState();
     plan = planVideoSubscriptions({ members, ...view, current: plan.map(({ did }) => did) });
-    // `plan` sets the quality of a few videos only. The others are shown too, and get this quality.
-    // Without a request, the server would send them in full size.
+    // `plan` sets the quality of a few videos only. The others are shown too, and get at most this
+    // quality. Without a limit, the server would send as many pixels as each covers on the screen.
     const quality = view.mode === 'stage' ? 'low' : 'medium';
     const planned = new Set(plan.map(({ did }) => did));
     const others = members.filter(
@@ -50,7 +50,8 @@ export function createConferenceSubscriptions({ store, media }: ConferenceSubscr
     received = next;
     if (subscribe.length === 0 && unsubscribe.length === 0) return;
 
-    // Videos in `unsubscribe` need no request: their cameras are off, so nothing is sent.
+    // Videos in `unsubscribe` need no request: their members have turned off the camera or left, so
+    // nothing is sent.
     for (const { did, quality } of subscribe) {
       forEachDevice(did, (identity) => media.setVideoSubscription(identity, true, quality));
     }

@@ -26,7 +26,7 @@ const UNKNOWN_HOST = '-';
 
 /**
  * How soon after a member's return to the room the app checks whether their camera is on again.
- * Until then it isn't shown as off.
+ * Until then, screens may still show it as it was before.
  */
 const CAMERA_BACK_MS = 3000;
 

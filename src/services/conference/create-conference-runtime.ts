@@ -27,7 +27,10 @@ export interface ConferenceRuntime {
   distributor: MmsDistributor;
   /** Stops the sound at once, then tells the server that this device leaves. */
   leave(): Promise<void>;
-  /** What a device needs to enter the meeting. Null until the meeting's secret is set. */
+  /**
+   * What a device needs to enter the meeting. Null until this device has set its copy of the
+   * meeting's secret.
+   */
   admission(): MeetingAdmission | null;
   /** Invites one person to the meeting. Returns false if the invitation wasn't sent. */
   inviteDirect(did: Did, channel: InviteChannel): Promise<boolean>;

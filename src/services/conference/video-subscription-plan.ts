@@ -2,7 +2,10 @@ import type { Did } from '@/lib/did';
 import type { ConferenceMember } from './conference-store';
 import { VIDEO_TILE_MAX } from './meeting-limits';
 
-/** How many small videos are shown beside the large one. */
+/**
+ * How many small videos `planVideoSubscriptions` chooses besides the large one. The screen shows
+ * all others too.
+ */
 export const STAGE_THUMB_MAX = 4;
 
 export interface VideoSubscription {

@@ -121,7 +121,10 @@ export function createContactsStore(repository: Repository, server: ContactServe
     /** Resolves when the contacts of the signed-in identity are loaded. */
     contactsReady: list.loaded,
     contactsLoadedFor: list.isLoadedFor,
-    /** Grows with every change that the store has confirmed, which makes older lists outdated. */
+    /**
+     * Grows with every change that the server has confirmed. Lists that were requested from it
+     * before are then outdated.
+     */
     getContactWriteRevision: () => writeRevision,
 
     getContacts: list.get,

@@ -70,8 +70,8 @@ export function createDeviceSlots(ports: SlotPorts) {
     inTurn: createQueue(),
 
     /**
-     * Moves device keys from where an old version of the app stored them. This runs only once,
-     * unless it fails.
+     * Moves device keys from where an old version of the app stored them. This runs once after each
+     * start of the app, and again if it has failed.
      */
     migrate(): Promise<void> {
       migration ??= moveLegacyRecord().catch((error) => {

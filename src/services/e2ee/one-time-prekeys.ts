@@ -9,8 +9,9 @@ import { numberAt, type PrekeyStore, prekeyPair } from './prekey-store';
 
 const TOP_UP_INTERVAL_MS = 12 * 60 * 60_000;
 /**
- * The pause before more prekeys are uploaded while the server still has plenty. Each upload makes
- * the device's record grow, because used and unused keys are kept for ever.
+ * The pause before more prekeys are uploaded while the server still has plenty. This device keeps
+ * the private key of each prekey for ever, even after its use, so every upload makes its stored
+ * record grow.
  */
 const REST_MS = 7 * 24 * 60 * 60_000;
 const BATCH = 5;

@@ -6,11 +6,17 @@ import { asUnavailable, forPeerDevice, unlessLocked } from './session-entries';
 export const ARCHIVE_MAX = 4;
 export const ARCHIVE_TTL_MS = 14 * 24 * 60 * 60_000;
 
-/** Replaced sessions that may still be needed to decrypt late messages. */
+/**
+ * Sessions with one device of a peer that aren't the current one, but may still be needed to
+ * decrypt messages.
+ */
 export interface SessionArchive {
   /** The id of the peer's handshake that started the session. Missing if this device did. */
   currentId?: string;
-  /** The replaced sessions with one device of a peer, newest first. */
+  /**
+   * Replaced sessions, and ones that the peer began but that never became the current one. The
+   * newest come first.
+   */
   entries: ArchiveEntry<RatchetSession>[];
   answered?: AnsweredHandshake[];
   /** Since when the current session has stored unusually many keys of skipped messages. */

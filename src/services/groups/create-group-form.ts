@@ -71,8 +71,8 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
   }
 
   /**
-   * Creates the group and returns its conversation. If the picture can't be uploaded, the group is
-   * created without it.
+   * Creates the group and returns the id of its conversation. If the picture can't be uploaded, the
+   * group is created without it.
    */
   return async function submitGroupForm(
     form: GroupForm,

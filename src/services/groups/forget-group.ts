@@ -31,8 +31,8 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
 }
 
 /**
- * Deletes a group with its messages. Call this only if the user asks for it, because a store that
- * reports the group as gone may be wrong.
+ * Deletes a group with its messages from this device. Call this only if the user asks for it,
+ * because a store that reports the group as gone may be wrong.
  */
 export const createGroupRemoval = ({ groups, chats }: GroupRemovalPorts) =>
   async function removeGroup(did: Did, groupId: string): Promise<void> {

@@ -20,8 +20,8 @@ function setUp({ keyStep = true } = {}) {
     removeGroupMember: async () => 7,
   };
   const relay = {
-    // `true` makes `admitMembers` always fail. The new members still join, because they ask for a
-    // missing key themselves.
+    // `true` makes `admitMembers` always fail. The commands must succeed all the same, because new
+    // members ask for a missing key themselves.
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),

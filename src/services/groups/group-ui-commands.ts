@@ -22,7 +22,8 @@ interface GroupUiCommandPorts {
 
 /**
  * What an owner does with the members of a group. Each command also brings the group's key up to
- * date. New members get their keys in the background; a member who misses one asks for it.
+ * date. New members get their keys in the background. Those who can't be reached are sent them
+ * later.
  */
 export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommandPorts) {
   const inBackground = (task: Promise<void>): void => {

@@ -9,7 +9,7 @@ export function addNetMs(ms: number): void {
 }
 
 /**
- * How long this process has waited for the network, in milliseconds. Requests of `postProto` aren't
- * counted.
+ * How long this process has waited for connections to relays and for the requests of `json-client`,
+ * in milliseconds. Other requests aren't counted.
  */
 export const netMsNow = (): number => totalMs;

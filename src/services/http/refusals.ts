@@ -21,7 +21,8 @@ export function isStaleVersion(error: unknown): boolean {
 }
 
 /**
- * Whether the server could not be reached or was overloaded. The same request may succeed later.
+ * Whether the server could not be reached, was overloaded or had an internal error. The same
+ * request may succeed later.
  */
 export function isPassing(error: unknown): boolean {
   const { code = '', status = 0 } = partsOf(error);

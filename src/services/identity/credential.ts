@@ -43,9 +43,9 @@ export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
 export type GatePorts = Pick<typeof Threshold, 'buildOidcGate' | 'buildWeb3Gate'>;
 
 /**
- * Puts together what the threshold nodes need to check a sign-in with Google or Apple. The token
- * must have been issued for the nonce of `material`. `iss` is only used if the token names no
- * issuer.
+ * Puts together what the threshold nodes need to check a sign-in with Google or Apple. `eph`,
+ * `maxEpoch` and `randomness` must be those from which the nonce in the token was made. `iss` is
+ * only used if the token names no issuer.
  */
 export const oidcGateInput = (
   { eph, maxEpoch, randomness }: Pick<ZkMaterial, 'eph' | 'maxEpoch' | 'randomness'>,

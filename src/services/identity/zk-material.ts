@@ -46,8 +46,8 @@ export function prepareHashes(): void {
 }
 
 export function prepareZkMaterial(maxEpoch = DEFAULT_MAX_EPOCH): ZkMaterial {
-  // Hashing is prepared while the user signs in, because it is needed as soon as the sign-in has
-  // brought a token.
+  // Prepares the hashes that are needed as soon as the sign-in has brought a token. The nonce below
+  // is hashed at once, without waiting for that.
   prepareHashes();
   const eph = generateEphemeralKey();
   const randomness = generateRandomness();

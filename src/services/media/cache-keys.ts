@@ -14,8 +14,8 @@ import { ServiceError } from '@/services/http/service-error';
 import { utf8 } from '@/services/store/bytes';
 
 // The keys in this file name decrypted copies. A key consists of the identity, "/", and a hash of
-// the encrypted objects and their keys. If the same content is sent again, it has new encryption
-// keys, and so another cache key.
+// the encrypted objects and their keys. If the same content is uploaded again, it has new
+// encryption keys, and so another cache key.
 
 /** A file's item in its message, or only the item's `ref` if the file was uploaded in one piece. */
 export type FileReference = FrameMediaRef | MediaItem;

@@ -94,10 +94,7 @@ export async function saveCachedImage(
   });
 }
 
-/**
- * Deletes a picture from the cache, because its message was deleted or because it can't be shown
- * and must be downloaded again.
- */
+/** Deletes a picture from the cache. Throws if its file is still there afterwards. */
 export function invalidateImageCache(owner: Did, ref: FrameMediaRef): void {
   const entry = entryOf(owner, ref);
   fileSystem.remove(entry);

@@ -19,7 +19,7 @@ import { transferCancelled } from './transfer/transfer-cancellation';
 import { videoCover } from './video-covers';
 import { uploadVideoChunks } from './video-transfer';
 
-/** A file on this device, with the details that the file picker knew. */
+/** A file on this device, with the details that the picker or the voice recorder knew. */
 export interface LocalMedia {
   uri: string;
   mime?: string | undefined;

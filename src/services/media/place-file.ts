@@ -6,7 +6,7 @@ export const UNFINISHED = '.partial';
 
 let count = 0;
 
-/** Whether the file exists, has exactly this size, and can be opened. */
+/** Whether the file exists and has exactly this size. Throws if it does but can't be opened. */
 export function isReadable(uri: string, size: number): boolean {
   if (!isComplete(uri, size)) return false;
   fileSystem.open(uri, 'read').close();
@@ -23,8 +23,8 @@ interface Placing {
   size: number;
   fill(staging: string): unknown;
   /**
-   * `unfinished` gives the error if the written file is incomplete, `unreadable` if it can't be
-   * read at its final path.
+   * `unfinished` gives the error if the written file is incomplete, `unreadable` if it is missing
+   * or incomplete after it was moved.
    */
   unfinished(): ServiceError;
   unreadable(): ServiceError;

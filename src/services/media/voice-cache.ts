@@ -3,7 +3,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { cachedCopy } from './media-folders';
 
-// This module stores decrypted voice notes, received and sent.
+// This module names the files in which decrypted voice notes are kept, both received and sent ones.
 
 const EXTENSIONS = new Map([
   ['audio/aac', '.aac'],

@@ -312,8 +312,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     }
 
     /**
-     * Applies what the server has sent. Returns false if it is outdated, or about another meeting
-     * with the same id.
+     * Applies what the server has sent. Returns false if that is outdated, or an event or result
+     * from another meeting with the same id. Fails on a snapshot of another meeting.
      */
     function apply(frame: ServerFrame, held: Snapshot): boolean {
       const { state, result, signal, peer, pong } = frame;

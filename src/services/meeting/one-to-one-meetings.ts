@@ -3,7 +3,7 @@
  *
  *   caller: open ─ connect ─ invite … signal CANCEL or, after the answer, HANGUP
  *   callee: open ─ signal RINGING ─ standby ─ signal ACCEPT ─ connect … signal HANGUP
- *                                           └ signal REJECT, BUSY
+ *                └ signal BUSY              └ signal REJECT, BUSY
  *
  * The server accepts the invite only once the caller is in the room. The state of a call follows
  * from the server's snapshots, and listeners get each of them.

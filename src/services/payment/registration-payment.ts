@@ -13,7 +13,7 @@ export {
 export type { PaymentCancelFlag, PaymentWaitRequest } from './payment-polling';
 
 export const { getPayOptions, getRecentTransfers } = createScanClient({
-  // The address is a getter because settings may change while the app runs.
+  // The address is a getter because `configureBuild` may change it.
   get baseUrl() {
     return SCAN_BASE_URL;
   },

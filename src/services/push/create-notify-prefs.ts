@@ -38,8 +38,8 @@ interface NotifyPrefsPorts {
  * The notification settings of the current identity. Its devices share them in the encrypted
  * account settings. This device also keeps a copy for each identity, to decide about pushes.
  *
- *   hydrate: defaults ──> local copy ──> account settings
- *   update:  screen and local copy at once ──> account settings
+ *   hydrate shows:   defaults ──> local copy ──> account settings
+ *   update changes:  screen and local copy at once ──> account settings
  *
  * If the store can't be reached, a change is sent with the next one, or when the settings are loaded
  * again. A device without the key of the account settings only changes their unencrypted fields. It
@@ -51,7 +51,10 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
   let hydration: Promise<void> | null = null;
   /** Changes that aren't in the account settings yet. */
   let owed: NotifyPatch = {};
-  /** Increases with each load and each change, so that outdated answers can be recognised. */
+  /**
+   * Increases when the settings are changed or first loaded, so that outdated answers can be
+   * recognised.
+   */
   let run = 0;
 
   const isHeld = (did: Did): boolean => held !== null && bodyOf(held.did) === bodyOf(did);
@@ -69,7 +72,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
   /**
    * Reads this device's copy of the settings. `unsent` holds changes that may not have reached the
-   * account settings. Fails if the copy can't be read, so that these changes aren't overwritten.
+   * account settings. A damaged copy counts as missing. Other errors are thrown, so that these
+   * changes aren't overwritten.
    */
   async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
     const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
@@ -82,8 +86,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       .catch(logFailure('[notify-prefs] cache write failed', { did }));
 
   async function hydrate(did: Did): Promise<void> {
-    // A number that changes with each load, each change of the settings and each switch of the
-    // identity. Both parts only increase, so their sum changes whenever one of them does.
+    // The load ends early if this number changes. Both parts only increase, so their sum changes
+    // whenever one of them does.
     const moves = () => run + identity.currentIdentityGeneration();
     await whileCurrent(moves, async (step) => {
       const { prefs: copy, unsent } = await step(readCopy(did));

@@ -63,7 +63,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
 
   /**
    * Shows a message's notification before the rest of the app has started. Calls wait until
-   * everything runs.
+   * messaging runs.
    */
   async function receive(data: PushData): Promise<void> {
     await start.readAccountsForPush();
@@ -104,7 +104,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    * - after each change of the chats while nobody looks at the app, because a message can arrive
    *   later than its push, for example if the key of its group is missing
    * - once the chats are loaded. If a push has started the app, they are loaded again when the user
-   *   opens it, and until then none of them counts as unread
+   *   opens it. While they load, none of them counts as unread
    */
   function followChats(): void {
     const inTurn = createQueue();

@@ -79,7 +79,7 @@ export function createPushBridge(ports: PushBridgePorts) {
     dismissOwnBannersOnForeground: messageNotifications.dismissOwnBannersOnForeground,
     onEnterConversation: messageNotifications.onEnterConversation,
 
-    /** The functions that handle a received push. */
+    /** Returns what `handlePushMessage` needs to handle a push. */
     pushReceiveDeps: () => intake,
 
     /** Handles pushes that arrive while the app is in the foreground. */

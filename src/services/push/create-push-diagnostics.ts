@@ -98,7 +98,7 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
       presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
     debugDismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
 
-    /** Returns this device's token for pushes. Null if it has no way to receive them. */
+    /** Returns this device's push token, or null if it can't get one. */
     debugRawPushToken: async (): Promise<string | null> =>
       (await tokens.acquireToken().catch(unreadable))?.token ?? null,
 

@@ -45,7 +45,10 @@ export function createNotifLedger({ presenter, now, ...kv }: LedgerPorts) {
    */
   const inTurn = createQueue();
 
-  /** If the stored records couldn't be read, they must not be overwritten. */
+  /**
+   * Whether the storage failed when the records were read. They must then not be overwritten.
+   * Damaged records may be, because they can never be read again.
+   */
   let hasReadFailed = false;
 
   async function readLedger(): Promise<NotifiedRecord[]> {

@@ -120,7 +120,7 @@ export interface CallSignalBody extends SignalDetails {
 
 export interface CallSignal {
   type: CallKind;
-  /** Whether the call has video. Only invites say that. */
+  /** Only invites have a media type. */
   mediaType?: CallMedia;
   /**
    * The signal's content. Only the signal that ends a call may have a `terminal`, which tells how

@@ -1,6 +1,7 @@
 /**
- * The content of a reaction or an edit, encrypted inside a relay message. Peers keep old messages,
- * so a field number must never change its meaning.
+ * The content of a reaction or an edit, encrypted inside a relay message. The fields for other
+ * kinds of content aren't used. Peers keep old messages, so a field number must never change its
+ * meaning.
  */
 
 import { displayTime } from '@/services/chat/display-time';
@@ -23,7 +24,7 @@ export interface ContentEnvelope {
   msgType: number;
   bodyInline?: string;
   media?: EnvMedia;
-  /** The message that this one answers or changes. */
+  /** The message that the reaction or edit is for. */
   anchorMsgId?: MessageId;
   quote?: EnvQuote;
   /** The id of the message that was forwarded. */

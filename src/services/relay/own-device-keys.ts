@@ -4,7 +4,10 @@ import type { DeviceSession, PrekeyPair } from '@/services/e2ee/device-record';
 
 /** This device's keys, in the form that `services/crypto` expects. */
 export interface OwnDeviceKeys extends DeviceKeys {
-  /** Earlier signed prekeys of this device. Peers may still use one of them to begin a session. */
+  /**
+   * Signed prekeys other than the current one with which peers may begin a session: former ones,
+   * and a new one whose upload isn't confirmed yet.
+   */
   spareSpks: KeyPair[];
 }
 

@@ -4,7 +4,7 @@ import type { RelayTransport } from './relay-transport';
 
 /**
  * When a pairing message is sent again, counted from the first time. The new device may be asleep
- * or offline. Soon after the last repetition, the pairing code expires.
+ * or offline. After the last repetition, the pairing code has expired or soon will.
  */
 const RESEND_MS = [1500, 3500, 6000, 9000, 13_000, 20_000, 30_000, 45_000, 60_000, 90_000];
 

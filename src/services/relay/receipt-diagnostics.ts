@@ -194,7 +194,8 @@ function keyOf({ sender, receiver, deviceId, seq, messageType }: ReceivedMessage
 }
 
 /**
- * Wraps a function so that its errors are ignored, because diagnostics must never disturb messages.
+ * Wraps a function so that its errors are only logged, because diagnostics must never disturb
+ * messages.
  */
 function quietly<Args extends unknown[]>(note: (...args: Args) => void) {
   return (...args: Args): void => {

@@ -12,7 +12,7 @@ export interface RelayTransport {
   publish(topic: string, payload: Uint8Array, options?: { ephemeral?: boolean }): Promise<void>;
   /**
    * Receives what is published on a topic, until the returned function is called. Payloads may
-   * arrive twice. They are lost while `onFilterHealth` reports that subscriptions don't deliver.
+   * arrive twice, and are lost while the relay doesn't have the subscription.
    */
   subscribe(topic: string, handler: (payload: Uint8Array) => void): () => void;
 

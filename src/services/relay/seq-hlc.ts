@@ -34,8 +34,9 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     >();
 
     /**
-     * Changes the number or clock with this key, and saves it. If the saved one is already higher
-     * than `past`, the change is only kept in memory, which avoids a write.
+     * Changes the number or clock with this key, and saves it. `past` comes from a received
+     * message: if the saved one is already higher, the change is only kept in memory, which avoids
+     * a write.
      */
     return function advance(key: string, next: (latest: T) => T, past?: T): Promise<T> {
       const entry = entries.get(key) ?? { run: createQueue(), latest: read(null) };

@@ -32,8 +32,9 @@ interface PayloadOptions {
 }
 
 /**
- * Processes a payload from the relay or a push. Returns the messages whose turn it is, which may
- * include earlier ones, or leave this one out. Fails if the bytes aren't a relay message.
+ * Processes a message from the relay or a push, or a reaction from the store. Returns the messages
+ * whose turn it is, which may include earlier ones, or leave this one out. Fails if the bytes
+ * aren't a relay message.
  */
 export async function onWakuPayloadAsync(
   payload: Uint8Array,

@@ -6,7 +6,7 @@ import { noteNetStep, resetNetPhase } from '@/services/relay/lifecycle/net-phase
 
 export interface AccountRuntimePorts {
   loadDeviceSession(): Promise<DeviceSession | null>;
-  /** Finds the address of the identity's server and keeps it in memory. Empty if there is none. */
+  /** Finds the address of the identity's server and remembers it. Empty if there is none. */
   resolveStoreForDid(did: Did): Promise<string>;
   /**
    * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds, and rejects

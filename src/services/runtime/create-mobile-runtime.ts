@@ -9,8 +9,8 @@ import type { Returned } from './watch-return';
 /** After this time in the background, the system may have cut the connections. */
 const AWAY_MS = 20_000;
 /**
- * How often to check for conversations that were read or pinned on other devices. They send no
- * notice of that, and a browser's page may stay open all day.
+ * How often to check for conversations that were read on other devices. They send no notice of
+ * that, and a browser's page may stay open all day.
  */
 const READ_ELSEWHERE_MS = 60_000;
 
@@ -22,7 +22,7 @@ interface MobileRuntimePorts {
   deviceSessionEpoch(): number;
   subscribeDeviceSessionEpoch(listener: () => void): () => void;
   startAccountRuntime(did: Did): () => void;
-  /** Lets calls and meetings ring for this identity, or for none. */
+  /** Prepares calls, meetings and pushes for this identity. Null if none is signed in. */
   bindAccount(did: Did | null): void;
   /**
    * Prepares calls and pushes for this device again. Called when its keys were saved while the same

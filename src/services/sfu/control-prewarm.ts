@@ -47,7 +47,7 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
 
     /**
      * Connects to a media server and closes the connection again. Never fails, because calls also
-     * work without this preparation.
+     * work without this preparation. `meetingId` is only used in the log.
      */
     async warm(apiUrl: string, meetingId = ''): Promise<void> {
       try {

@@ -103,7 +103,10 @@ export async function storeDeleteBackup(body: BackupRequest): Promise<boolean> {
 const storeOf = ({ index }: BackupRequest): Promise<string> =>
   resolveStoreForBackupIndex(b64ToHex(index ?? ''));
 
-/** All stores where a backup may be. The first is the one that the relays name for it. */
+/**
+ * All stores where a backup may be. The first is the one that the relays name for it, or a
+ * configured one if they name none.
+ */
 export async function storesOf(body: BackupRequest): Promise<Set<string>> {
   const { storeSwarm0Url, storeSwarm1Url } = coreConfig();
   const configured = [storeSwarm0Url, storeSwarm1Url].filter(Boolean);

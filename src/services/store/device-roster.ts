@@ -23,8 +23,8 @@ interface DeviceRosterPorts {
 }
 
 /**
- * Reads and caches the devices of identities. For calls they are read ahead, because a call that
- * has begun must not wait for them.
+ * Reads and caches the devices of identities. As soon as the user calls somebody, the devices to
+ * invite are read, so that the invite needn't wait for them later.
  */
 function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   const reads = createSharedRuns<StoreDevice[]>();

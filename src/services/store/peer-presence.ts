@@ -135,8 +135,8 @@ export function createPeerPresence(ports: PeerPresencePorts) {
     presenceSnapshot: (did: Did): PeerPresence | undefined => cache.get(bodyOf(did)),
 
     /**
-     * Asks the stores again about people whose presence is outdated, and returns how many these
-     * are.
+     * Asks the stores about people whose presence is unknown or outdated, and returns how many
+     * these are.
      */
     async loadPresenceMany(dids: readonly Did[], concurrency = 6): Promise<number> {
       const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), did]));

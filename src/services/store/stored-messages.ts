@@ -213,8 +213,8 @@ function helloOf({ ik, spk, opk }: NonNullable<StoredMessage['helloParams']>): H
 }
 
 /**
- * Decodes the content of a message. Damaged content counts as empty. Anybody can send it, and an
- * error would block all messages that are fetched together with it for ever.
+ * Decodes the content of a message. Damaged content counts as empty. The message is then treated
+ * like any other that can't be decrypted. An error would make `readPulled` leave it out unnoticed.
  */
 function bundleOf(content?: string): Bundle {
   try {

@@ -78,8 +78,8 @@ export function createSwarmLookup(ports: SwarmLookupPorts) {
   const routes = new Map<string, { resp: SwarmRoute; expiresAt: number }>();
   const runs = createSharedRuns<SwarmRoute>();
   /**
-   * Look-ups that renew cached answers in the background. Nobody waits for them, so they leave
-   * connections free for other look-ups.
+   * Look-ups that renew cached answers in the background. Nobody waits for them, so they run one
+   * after another and leave connections free for other look-ups.
    */
   const refreshes = createSharedRuns<SwarmRoute>();
   const refreshing = createQueue();

@@ -15,8 +15,8 @@ import {
 export const usePresenceVersion = (): number => useSyncExternalStore(subscribeVersion, getVersion);
 
 /**
- * Tells whether a person is online, and asks the store again and again while the screen is shown.
- * The caller has to translate the label.
+ * Tells whether a person is online, and asks the store again and again as long as the component is
+ * mounted. The caller has to translate the label.
  */
 export function usePeerPresence(did?: Did): { online: boolean; label: string } {
   // The function must stay the same, because a new one would restart the polling.

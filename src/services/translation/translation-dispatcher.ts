@@ -88,9 +88,9 @@ export function createTranslationDispatcher(ports: typeof live = live) {
   }
 
   /**
-   * Returns the source and target language of a request. If the source is unknown or unsupported,
-   * it is "auto". Only the service "thirdparty" accepts that, because it identifies languages
-   * itself.
+   * Returns the source and target language of a request, or why it isn't translated. An unknown or
+   * unsupported source becomes "auto". Only the service "thirdparty" accepts that, because it
+   * identifies languages itself.
    */
   async function languagesOf(request: TranslationRequest) {
     const { kind, text, target } = request;

@@ -58,8 +58,8 @@ export function createMessageTranslationSession(ports: typeof live = live) {
     });
     let entry = entryWith(isAsked ? 'translating' : null, true);
     const replace = (next: Entry): void => {
-      // If the message was edited meanwhile, its new text may have an entry of its own, which must
-      // stay.
+      // If the sender has edited the message meanwhile, its new text may have an entry of its own,
+      // which must stay.
       if (entries.get().get(id) === entry) put(id, next);
       entry = next;
     };

@@ -41,8 +41,8 @@ interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
   /**
-   * The link and name of the wallet app that the user chose in the list of wallets for the latest
-   * connection. Null if another phone scanned the code.
+   * The link and name of the wallet app that the user chose for the latest connection of
+   * `wallet-kit`, the list of wallets. Null if another phone scanned the code.
    */
   openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;
@@ -191,7 +191,7 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
 
     foreground,
 
-    /** Opens the connected wallet by its `link`, if the wallet is on this phone. */
+    /** Opens the wallet that is connected through `wallet-kit`, if it is on this phone. */
     async foregroundByScheme(link: string | undefined): Promise<void> {
       if (!link) return;
       if (!(await isOnThisPhone())) {

@@ -25,7 +25,7 @@ const NAMESPACE = {
 export interface WalletKitSnapshot {
   /** Whether the list of wallets is visible. */
   isOpen: boolean;
-  /** The wallets that are installed on this phone. */
+  /** The wallets that the app can open on this phone. */
   wallets: readonly WalletApp[];
   /** The address with which a wallet connects. Other phones scan it as a code. */
   pairingUri: string | null;
@@ -60,8 +60,8 @@ export function createMobileAppKit(ports: WalletKitPorts) {
 
   let provider: Promise<WalletProvider> | undefined;
   /**
-   * Increases when the wallet list opens or closes, so that earlier attempts to connect know they
-   * are outdated.
+   * Increases when the user starts or cancels connecting a wallet, so that earlier attempts know
+   * they are outdated.
    */
   let attempt = 0;
   let chosen: WalletApp | undefined;
@@ -87,7 +87,7 @@ export function createMobileAppKit(ports: WalletKitPorts) {
 
   async function pair(isCurrent: () => boolean): Promise<void> {
     const made = await obtainProvider();
-    // Ends any earlier connection, because it must not be used to sign in without asking the user.
+    // Ends any earlier connection, which would otherwise stay open in the wallet.
     await limitTime(made.disconnect(), START_MS, () => new Error('disconnect 超时'));
     let stopListening = () => {};
     const hasUri = new Promise<void>((resolve) => {

@@ -104,8 +104,8 @@ export function createWalletNetworks({ networkEnv, translate }: WalletNetworksPo
     detectNetwork,
 
     /**
-     * Chooses the chain to show for a wallet: if possible, one on which the registration fee can be
-     * paid. Of the others, Ethereum's main chain is the last choice.
+     * Chooses the chain that the log names for a wallet: if possible, one on which the registration
+     * fee can be paid. Of the others, Ethereum's main chain is the last choice.
      */
     resolveNetwork(chainIds: readonly number[] = []): NetworkInfo {
       const [payable] = approvedBy(chainIds);

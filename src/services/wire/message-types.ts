@@ -16,14 +16,17 @@ export const MSG_TYPE = {
   VOICE: 9,
   REACTION: 10,
   INVITE_CARD: 11,
-  /** Tells the own devices that this identity left a private group. */
+  /** Tells the user's other devices that the user has left a group. */
   SYSTEM: 12,
   GROUP_KEY_DIST: 13,
   PRIVACY_KEY_UPDATE: 14,
   EDIT: 15,
   GROUP_KEY_REQ: 16,
   GROUP_READ: 17,
-  /** Tells the user's other devices to fetch account data again. */
+  /**
+   * Tells the user's other devices to fetch account data again, or that this one has just signed
+   * in.
+   */
   ACCOUNT_SYNC: 31,
 } as const;
 

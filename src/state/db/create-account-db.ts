@@ -129,7 +129,10 @@ export function createAccountDb({
     await dbWrite(() => close(db));
   }
 
-  /** Reads another identity's database without switching to it. Null if this phone has none. */
+  /**
+   * Lets `use` read and change another identity's database without switching to it. Null if this
+   * device has none.
+   */
   async function withOtherAccountDb<T>(
     did: string,
     use: (db: AccountDb) => Promise<T>,

@@ -149,8 +149,8 @@ const styles = StyleSheet.create({
   progressTitle: { ...T.itemTitle, color: C.ink },
   message: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
   warning: { borderBottomColor: C.divider, borderBottomWidth: 1, padding: S.lg },
-  // The window for connecting a wallet appears in the space above the sheet, so that it doesn't
-  // cover the sheet's text.
+  // The notice that the wallet waits for a signature appears in the space above the sheet, so that
+  // it doesn't cover the sheet's text.
   aboveSheet: {
     bottom: '100%',
     height: 200,

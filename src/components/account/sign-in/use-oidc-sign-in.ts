@@ -13,7 +13,8 @@ const FAILED = { google: 'Google 登录失败', apple: 'Apple 登录失败' };
 
 interface Options {
   /**
-   * The provider puts this nonce into the token, which makes the token valid for this screen only.
+   * The provider puts this nonce into the token, which is then only valid with the key from which
+   * the nonce was made.
    */
   nonce: string;
   /**

@@ -23,7 +23,7 @@ interface Props {
   children?: ReactNode;
 }
 
-/** Shows members with a camera in tiles, and the others below them in a list. */
+/** Shows members in tiles if their video can be seen, and the others below them in a list. */
 export function ConferenceListView(props: Props) {
   const { conference, joined, isHost, controls } = props;
   const { bottom } = useSafeAreaInsets();

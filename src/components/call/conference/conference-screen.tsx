@@ -30,8 +30,7 @@ import { isSelfReconnecting, reconnectText } from './reconnect-text';
  * meeting.
  */
 export function ConferenceScreen() {
-  // `invitedBy` is the name of the person who sent the invitation. It is missing if the user wasn't
-  // invited.
+  // `invitedBy` is the host's name. It is set only if an invitation has opened this screen.
   const { meetingId, invitedBy, returnTo } = useRouteParams<
     'meetingId' | 'invitedBy' | 'returnTo'
   >();

@@ -13,8 +13,8 @@ import {
 } from '@/services/call/signals/pushed-invites';
 
 /**
- * Tells whether an incoming call has started the app. This is certain after `RINGING_WAIT_MS`,
- * because a call rings by then.
+ * Tells whether an incoming call has started the app. This is certain after `RINGING_WAIT_MS` at
+ * the latest, because a call rings by then.
  */
 export function useConnectingWindow(onCallRoute: boolean): ConnectingWindow {
   const pushPending = useSyncExternalStore(subscribeAwaitingPushedInvite, awaitingPushedInvite);

@@ -40,7 +40,7 @@ export function useDraggable({ initial, friction, rest }: Draggable) {
       Math.max(Math.abs(dx), Math.abs(dy)) >= DRAG_FROM;
     return PanResponder.create({
       onMoveShouldSetPanResponder: isDrag,
-      // The drag has to be claimed before a button inside the window claims the touch.
+      // A drag that begins on a button inside the window takes the touch from that button.
       onMoveShouldSetPanResponderCapture: isDrag,
       onPanResponderGrant() {
         setMoving(true);

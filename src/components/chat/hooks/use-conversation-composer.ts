@@ -166,9 +166,9 @@ export function useConversationComposer(options: Options) {
   }
 
   /**
-   * Sends a text again that couldn't be translated. It becomes a new message at the end. The
-   * function is declared here, and not in the object below: there it would change with each key the
-   * user types, and the list of messages would be rendered again.
+   * Tries again to send a text that couldn't be translated. It becomes a new message at the end.
+   * The function is declared here, and not in the object below: there it would change with each key
+   * the user types, and the list of messages would be rendered again.
    */
   function translateAgain(message: ChatMessage): void {
     sendAsPreferred(message.text, (text) => text);

@@ -63,8 +63,8 @@ export function useVoiceRecording(callbacks: Callbacks, blocked: boolean) {
     [recording],
   );
 
-  // Recording and playing stop while another page covers this one, because the user couldn't see
-  // that the microphone is on.
+  // Recording and playing are paused when another page covers this one, because the user couldn't
+  // see that the microphone is on.
   useFocusEffect(
     useCallback(
       () => () => {

@@ -85,8 +85,8 @@ interface RelationProps {
 }
 
 /**
- * Buttons to add, block or unblock a person. Empty for a contact, as the profile offers these
- * actions elsewhere.
+ * Buttons to add, block or unblock a person. Empty for a contact, whom the user can block in the
+ * profile's menu.
  */
 export function ContactRelationCard({ relation, onAdd, onBlock, onUnblock }: RelationProps) {
   if (relation === 'contact') return null;

@@ -40,7 +40,10 @@ interface AttemptScreen {
   show(pageUri: string): void;
   run(script: string): void;
   stop(): void;
-  /** Called each time a part of the document is drawn, while others may still be loading. */
+  /**
+   * Called when a part of the document can be seen, while the rest may still be loading. Can be
+   * called several times.
+   */
   contentShown(): void;
   ready(): void;
   searched(result: SearchResult): void;

@@ -159,8 +159,8 @@ export function FilePreviewContent({
 }
 
 /**
- * Distance that lifts a button above the keyboard. The panel may already have shrunk by a part of
- * the keyboard's height.
+ * How far above the panel's bottom the search results must stand, so that the keyboard doesn't
+ * cover them. The panel may already have shrunk by a part of the keyboard's height.
  */
 function aboveKeyboard(layout: PanelLayout): number | undefined {
   const { keyboardHeight, fullHeight, height, bottomInset } = layout;

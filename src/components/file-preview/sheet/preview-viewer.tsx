@@ -16,7 +16,7 @@ import { C, S, T } from '@/theme/tokens';
 interface Props extends SearchableViewerProps {
   kind: FilePreviewKind;
   size: number;
-  /** Whether the web viewer shows a PDF, and not the system's own viewer, which has no search. */
+  /** Whether the web viewer shows a PDF, and not the native viewer, which has no search. */
   usesWebPdf: boolean;
   videoPlace: VideoPlace;
 }

@@ -53,7 +53,7 @@ export function useGroupPeople({ conversationId, group, composer, askToRemove }:
 }
 
 /**
- * Passes the group's members and actions to its message rows. This is a context because the list
- * around the rows is the same for all conversations.
+ * Passes the result of `useGroupPeople` to the group's message rows. This is a context because the
+ * list around the rows is the same for all conversations.
  */
 export const GroupPeople = createContext<ReturnType<typeof useGroupPeople> | null>(null);

@@ -5,10 +5,7 @@ import { keyboard } from '@/platform/input/keyboard';
 
 const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 
-/**
- * On a real keyboard, the arrow keys move through the candidates for a mention, and Enter picks
- * one.
- */
+/** On a computer, the arrow keys move through the candidates for a mention, and Enter picks one. */
 export function useMentionKeys<Candidate extends { did: string }>(
   candidates: readonly Candidate[],
   onPick: (candidate: Candidate) => void,

@@ -9,10 +9,7 @@ import { ConfirmDialog } from '@/components/ui/confirm-dialog';
 import { useT } from '@/i18n/i18n';
 import { C, S } from '@/theme/tokens';
 
-/**
- * The member of a private group whom its owner may remove. The owner knows no more about them than
- * this.
- */
+/** The member of a private group whom its owner may remove. The owner doesn't know their DID. */
 export interface KickTarget {
   signPub: string;
   pseudonym: string;

@@ -31,7 +31,7 @@ interface Props {
   recheckKey?: number;
   /** Adds the viewer that shows the loaded picture on the whole screen. */
   renderViewer?: (uri: string) => ReactNode;
-  /** Drawn over the picture while nothing is transferred. */
+  /** Drawn over the picture, but not during a transfer or after a failed one. */
   children?: ReactNode;
 }
 

@@ -43,7 +43,7 @@ export interface VideoOpeningPorts {
   /** Plays the video. Without a player, the file goes to `onOpen`. */
   player?: VideoPlayer;
   onOpen(uri: string): void;
-  /** Whether the video is a page of a gallery, which loads it into the player without a tap. */
+  /** Whether the video is a page of a gallery, where it is loaded into the player without a tap. */
   isPage: boolean;
 }
 

@@ -30,7 +30,10 @@ export function createPrefOutbox({ load, save }: PrefOutboxPorts) {
     isRead = true;
   }
 
-  /** Saves the unsent changes. Stored changes that couldn't be read are never overwritten. */
+  /**
+   * Saves the unsent changes. Fails if the stored ones can't be loaded, so that it never overwrites
+   * them.
+   */
   async function store(): Promise<void> {
     await read();
     const text = JSON.stringify(Object.fromEntries(unsent));

@@ -35,7 +35,10 @@ export function createCallDevices(state: Pick<CallStoreState, 'machines'>) {
       chosenOutput = output;
     },
 
-    /** Resets microphone, camera and loudspeaker to the defaults when a call has ended. */
+    /**
+     * After a call, resets what the screens show for microphone, camera and loudspeaker. `stop`
+     * turns the devices off.
+     */
     reset(): void {
       chosenOutput = undefined;
       state.machines()?.devices.resetState();

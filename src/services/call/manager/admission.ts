@@ -116,9 +116,9 @@ export function createAdmission(ports: AdmissionPorts) {
   }
 
   /**
-   * Lets the phone ring, or refuses the invite. Returns undefined if the meeting is closed or the
-   * chat history already tells how the call ended. Must not throw, because it runs in `queue`,
-   * which ends the current call if a task fails.
+   * Lets the phone ring, or refuses the invite. Returns undefined if this device has left the
+   * meeting, the chat history already tells how the call ended, or the user is signing out. Must
+   * not throw, because it runs in `queue`, which ends the current call if a task fails.
    */
   function decide(invite: Invite, wasBusy: boolean): Refusal | 'rings' | undefined {
     const { meetingId } = invite;
@@ -147,7 +147,10 @@ export function createAdmission(ports: AdmissionPorts) {
     return isLate ? { result: 'missed' } : undefined;
   }
 
-  /** Which field of the invite contradicts its meeting on the server. Undefined if none does. */
+  /**
+   * Describes for the log how the invite contradicts its meeting on the server. Undefined if it
+   * doesn't.
+   */
   function differenceOf(
     { caller, instanceId, window }: Invite,
     snapshot: Snapshot,
@@ -217,8 +220,8 @@ export function createAdmission(ports: AdmissionPorts) {
    */
   return async (signal: InboundCallSignal): Promise<void> => {
     const { meetingId } = signal.signal;
-    // Each call has a new meeting. An invite that names a known one is a repetition, or a
-    // stranger's attempt to disturb the group meeting that this device is in.
+    // Each call has a new meeting. If this one is already known, the call's end was reported before
+    // the invite arrived, or a stranger wants to disturb a group meeting of this device.
     if (records.has(meetingId) || knowsMeeting(meetingId)) return;
     const invite = readInvite(signal);
     if (!invite) {

@@ -16,7 +16,10 @@ export const SFU_RETRY_MS = 300;
  */
 export const SFU_PATIENCE_MS = 10_000;
 
-/** How long an invite rings. Each invite repeats this value, and other values are refused. */
+/**
+ * How long an invite rings. The server sets this duration, and invites with another one are
+ * refused.
+ */
 export const DEFAULT_RING_TIMEOUT_MS = 60_000;
 /** How long it may take from the answer until sound flows in both directions. */
 export const CALL_CONNECT_TIMEOUT_MS = 60_000;

@@ -82,7 +82,7 @@ export interface CallState {
   readonly connectedAt?: number;
 }
 
-/** How one call ended, as this device saw it. */
+/** How one call ended, for the chat history. */
 export interface CallEndRecord {
   meetingId: string;
   direction: 'incoming' | 'outgoing';
@@ -147,7 +147,9 @@ export interface CallMediaPort {
   awaitSystemAudio?(meetingId: string, signal: AbortSignal): Promise<unknown>;
   /** Opens the microphone muted, so that it can be used at once later. */
   prepareAudio(meetingId: string, signal: AbortSignal): Promise<unknown>;
-  /** Resolves when sound flows in both directions. */
+  /**
+   * Resolves when this device sends and receives sound. Both sides stay silent until `openAudio`.
+   */
   waitForAudio(
     meetingId: string,
     peerDid: Did,

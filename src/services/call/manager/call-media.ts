@@ -37,7 +37,10 @@ interface CallMediaPorts {
 interface Preparation {
   meetingId: string;
   abort: AbortController;
-  /** Settles when the server has let this device in or refused it. Sound follows later. */
+  /**
+   * Settles when the server has let this device in or all attempts have failed. Sound follows
+   * later.
+   */
   room: Promise<void>;
   done: Promise<void>;
   /** Whether the microphone may only start after the peer has answered. */

@@ -39,7 +39,7 @@ export function createCallTimers({ call, queue, meetings, finish }: CallTimersPo
 
   return {
     ring,
-    /** Lets the phone ring for the remaining time after an attempt to answer has failed. */
+    /** After an attempt to answer has failed, the call may ring for the rest of its time. */
     ringOn: (meetingId: string): void => ring(meetingId, ringsUntil - serverTimeNow()),
     stopRinging,
 

@@ -24,7 +24,7 @@ import { attemptSfu } from './sfu-attempts';
 const INVITE_RETRIES = 25;
 const INVITE_RETRY_MS = 200;
 /**
- * How long the caller's device may take to enter the room. Before the first call, it has to
+ * How long the caller's device may take to enter the room. Before its first call, a browser has to
  * download the code for sound and video, which takes long on a slow connection.
  */
 const ENTRY_MS = 30_000;

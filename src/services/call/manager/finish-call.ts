@@ -31,7 +31,10 @@ interface FinishPorts {
   isAnswered(meetingId: string): boolean;
 }
 
-/** Every call ends here. If a step fails, the phone still becomes free for the next call. */
+/**
+ * Every call ends here, unless the user signs out during it. If a step fails, the phone still
+ * becomes free for the next call.
+ */
 export function createFinishCall(ports: FinishPorts): FinishCall {
   const { call, timers, callMedia, records, meetings, recovery, isAnswered } = ports;
 

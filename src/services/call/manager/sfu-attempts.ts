@@ -25,7 +25,7 @@ interface SfuStep<T> {
 
 /**
  * Repeats a step of connecting to the media server until it succeeds, the call no longer needs it,
- * or it has failed too often.
+ * or it has failed for too long.
  */
 export async function attemptSfu<T>({
   name,

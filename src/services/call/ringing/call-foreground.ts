@@ -121,7 +121,8 @@ export function createCallForeground(ports: CallForegroundPorts) {
     const current = {};
     run = current;
     if (!ringing && !ports.isInFront()) {
-      // Android 14 kills an app that requests the microphone from the background.
+      // Android 14 kills an app whose foreground service starts to use the microphone while the app
+      // is in the background.
       void ports.untilInFront().then(() => (run === current ? begin(wanted) : undefined));
       return;
     }

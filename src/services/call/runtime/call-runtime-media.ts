@@ -47,8 +47,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
   return {
     locate(meetingId) {
-      // Starts downloading the code for sound and video now, because before the first call this
-      // takes longer than any other step.
+      // Starts loading the code for sound and video now, because before the first call this takes
+      // longer than any other step.
       media.load().catch(logFailure('[call] media packages not loaded yet:'));
       return sfu.locateSfu({ meetingId });
     },
@@ -63,8 +63,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 
     onParticipantIdentities: (listener) =>
       media.onParticipantChange((participants) => {
-        // Participants are also reported after a failed attempt to enter the room. This device's
-        // `identity`, its name in the room, is then empty.
+        // Participants are also reported after a failed attempt to enter the room. This device is
+        // then missing from the list, or its `identity`, which is its name in the room, is empty.
         const isInRoom = participants.some(({ isLocal, identity }) => isLocal && identity);
         const others = participants.filter(({ isLocal }) => !isLocal);
         if (isInRoom) listener(others.map(({ identity }) => identity));

@@ -183,8 +183,8 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
     receive,
 
     /**
-     * Writes calls into the chat history once it is known how they ended, and tells the peers.
-     * Keeps the other calls for the next attempt.
+     * Finds out how calls from before a restart ended, writes all ended calls into the chat
+     * history, and tells the peers. Keeps the other calls for the next attempt.
      */
     flush: (): Promise<void> => flushes.run('', settleAll),
 

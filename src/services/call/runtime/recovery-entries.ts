@@ -40,7 +40,7 @@ export interface CallRecoveryEntry {
   pendingSend: boolean;
   sendAfter: number;
   settledAt?: number;
-  /** Set if the user answered on this device. The call then doesn't count as unread. */
+  /** Set if the user accepted the call on this device. It then doesn't count as unread. */
   handled?: true;
   /**
    * The id of the message in which the peer reported the call's end. A push for it has the same id,

@@ -60,7 +60,10 @@ export const terminalFromSnapshot = (
     source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
   });
 
-/** Whether nobody answered in time. The server then reports "canceled", as after a hang-up. */
+/**
+ * Whether nobody answered in time. The caller's device then leaves the call, which the server
+ * reports as "canceled", like a hang-up.
+ */
 const hasRungOut = (
   { deadlineMs }: CallRecoveryContext,
   { endReason, endedAtMs }: Pick<Snapshot, 'endReason' | 'endedAtMs'>,

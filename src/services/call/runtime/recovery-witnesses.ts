@@ -147,7 +147,7 @@ export function createRecoveryWitnesses(
 
     /**
      * Notes how the call ended according to the peer or another device of this user. Resolves to
-     * whether the report is credible.
+     * false if the report isn't credible, or if the journal was stopped.
      */
     receive: (
       peer: Did,

@@ -38,9 +38,8 @@ interface RingingInvitePorts {
 export type RingingInvite = ReturnType<typeof createRingingInvite>;
 
 /**
- * Stores the invite of a ringing call or meeting until it no longer rings. The relay doesn't
- * deliver the invite again, so without this copy the phone couldn't ring on after a restart of the
- * app.
+ * Stores the invite of a ringing call or meeting. The relay doesn't deliver it again, so without
+ * this copy the phone couldn't ring on after a restart of the app.
  */
 export function createRingingInvite({ kind, owner, storage, mayRing, now }: RingingInvitePorts) {
   const key = `${KEYS[kind]}.${bodyOf(owner)}`;
@@ -73,7 +72,10 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
       inTurn(save).catch(logFailure('[call] ringing invite not kept:'));
     },
 
-    /** Deletes the stored invite to this meeting. Call this when the meeting no longer rings. */
+    /**
+     * Deletes the stored invite to this meeting, so that it doesn't ring again after a restart of
+     * the app.
+     */
     forget(meetingId: string): void {
       if (kept?.meetingId !== meetingId) return;
       kept = null;

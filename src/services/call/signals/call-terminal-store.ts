@@ -29,7 +29,10 @@ export function createCallTerminalStore({ kv, now = serverTimeNow }: CallTermina
 
   const keyOf = (did: Did): string => `call.terminals.v1:${did}`;
 
-  /** Forgets meetings that ended long ago. Returns whether there were any. */
+  /**
+   * Forgets meetings that ended long ago, and the oldest if there are too many. Returns whether it
+   * forgot any.
+   */
   function prune(): boolean {
     const before = endedAt.size;
     const oldest = now() - CALL_TERMINAL_STORE_TTL_MS;

@@ -47,7 +47,7 @@ export function createMeetingAnswers() {
   let askOwnDevices: AskOwnDevices | undefined;
   /**
    * Whether this device has just signed in, and hasn't asked the user's other devices yet which
-   * calls they have answered.
+   * meetings they have joined.
    */
   let isNew = false;
   let asking: Promise<void> | undefined;
@@ -91,7 +91,10 @@ export function createMeetingAnswers() {
     save();
   }
 
-  /** Which device of this user has answered the call, if that was at `since` or later. */
+  /**
+   * Which device of this user has joined the meeting, if that was in the last minute and not before
+   * `since`.
+   */
   function meetingAnswer(
     meetingId: string,
     since: number,

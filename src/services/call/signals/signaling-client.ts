@@ -19,7 +19,7 @@ import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '@/services/wire/message-type
 
 export const DEFAULT_INVITE_TTL_MS = 60_000;
 
-/** How many meetings are remembered, so that repeated invites don't ring. */
+/** How many 1:1 calls are remembered, so that repeated invites don't ring. */
 export const SEEN_CALLS_CAPACITY = 64;
 
 /** Pauses before a call signal is repeated, if the relay reported too many messages. */
@@ -76,7 +76,7 @@ export type SignalingClient = ReturnType<typeof createSignalingClient>;
 /** Sends call signals to other devices, and decodes those that arrive. */
 export function createSignalingClient(ports: SignalingPorts) {
   const { send, warmInviteTargets, onSignal, now = serverTimeNow, sleep = pause } = ports;
-  /** Meetings that this device was invited to or has invited others to, oldest first. */
+  /** The 1:1 calls that this device has received or sent an invite to, oldest first. */
   const seen = new Set<string>();
 
   function remember(meetingId: string): void {
@@ -271,6 +271,6 @@ export function createSignalingClient(ports: SignalingPorts) {
 const openedAt = ({ inviteWindow }: MeetingDetails): number | undefined =>
   inviteWindow && Number(inviteWindow.startedAtMs);
 
-/** Checks the text of the error, because different servers use different error codes. */
+/** Checks the text of the error, because only that tells why a relay refused a message. */
 const isThrottled = (error: unknown): boolean =>
   /rln|rate|limit|429|too many/i.test(messageOf(error));

@@ -10,8 +10,8 @@ interface SystemCallEffectsPorts {
 }
 
 /**
- * Carries out what `planAction` has planned for a button that the user pressed on the system's call
- * screen. Returns a promise if that takes time.
+ * Carries out a step that `planAction` has planned, after the user pressed a button on the system's
+ * call screen or the system dropped a call. Returns a promise if that takes time.
  */
 export function createSystemCallEffects(ports: SystemCallEffectsPorts) {
   const { options, memory, noticeHostDecline } = ports;

@@ -43,7 +43,10 @@ export function createSystemCallLook({ options, memory }: SystemCallLookPorts) {
     return {
       ...{ sources, domain, hints, entries, view, systemCalls, isOwned },
 
-      /** Whether the user has ended or rejected the call, even if the app still shows it. */
+      /**
+       * Whether the call has ended on the system's call screen or was rejected by the user, even if
+       * the app still shows it.
+       */
       isSuppressed: (key: string): boolean =>
         memory.suppressed.has(key) ||
         Array.from(memory.suppressed.keys(), links).includes(key) ||

@@ -22,8 +22,8 @@ export function createSystemCallMemory() {
     /** Whether the system should show incoming calls now. */
     owns: false,
     /**
-     * The ids of calls that the user has ended on the system's screen. The value is false until the
-     * app shows the call, whose invite may arrive late. When the app stops showing it, the id is
+     * The ids of calls that have ended on the system's screen. The value is false until the app
+     * shows the call, whose invite may arrive late. When the app stops showing it, the id is
      * removed.
      */
     suppressed: new Map<string, boolean>(),

@@ -39,8 +39,7 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
     view.calls.some((call) => call.key === key || call.key === sources.links(key));
 
   /**
-   * Forgets a call that the user has ended on the system's screen, after the app has stopped
-   * showing it too.
+   * Forgets a call that has ended on the system's screen, after the app has stopped showing it too.
    */
   function forgetGone(now: SystemCallLook): void {
     for (const key of endedRinging) if (!isInView(now, key)) endedRinging.delete(key);
@@ -52,8 +51,8 @@ export function createSystemCallPass(ports: SystemCallPassPorts) {
   }
 
   /**
-   * If the user has answered a second call on the system's screen, the app answers it here when the
-   * first call is over.
+   * Without `centralized`, the user can answer a second call on the system's screen. The app then
+   * answers it here when the first call is over.
    */
   function followAnswers({ view, sources }: SystemCallLook): void {
     const { acceptingSecond, deferredAccept } = memory;

@@ -222,8 +222,8 @@ function findAdoption(
 }
 
 /**
- * How to end an entry of the system's call screen that belongs to no current call of the app.
- * Returns null if the entry must stay for now.
+ * How to end an entry of the system's call screen that stands for no wanted call, for example
+ * because the app shows that call itself. Returns null if the entry must stay for now.
  */
 function endOf(entry: SystemCallEntry, input: ReconcileInput): EndOp | null {
   const { centralized, view, links, memo, lastResult, owns, hold } = input;

@@ -19,8 +19,8 @@ export function createSystemCallReconciler({ resolveSystemCallUi }: SystemCallRe
     subscribeSystemCallUiState: status.subscribe,
 
     /**
-     * Calls the listener when the user has answered a second call while hosting a meeting. Hosts
-     * can't leave for a call, so it was declined.
+     * Not used yet. Calls the listener when the user has answered a second call while hosting a
+     * meeting. Hosts can't leave for a call, so it was declined.
      */
     subscribeHostDeclineOnlyNotice: hostDeclines.add,
 

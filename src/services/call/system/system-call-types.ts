@@ -50,7 +50,7 @@ export interface ReconcileMemo {
    * the references of their pushes if the invites haven't arrived.
    */
   inFlight: Set<string>;
-  /** Keys of calls that the system has refused. The app shows these calls itself. */
+  /** Calls that the system has refused, named as in `inFlight`. The app shows them itself. */
   refused: Set<string>;
   /**
    * The last known state of each call, by meeting id, or by the push's reference until its invite

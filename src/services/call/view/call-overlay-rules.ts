@@ -13,7 +13,7 @@ interface ColdStart {
   prev: boolean | null;
   sinceMountMs: number;
   graceMs: number;
-  /** A push has announced a call that hasn't arrived yet. */
+  /** A push has announced a call that hasn't arrived yet, or did so less than `graceMs` ago. */
   pushPending: boolean;
 }
 
@@ -132,7 +132,8 @@ export function callScreenRinging(call: {
 interface MeetingInvite {
   invite: { meetingId: string };
   /**
-   * The user has accepted the invite outside the app, or was in the meeting when the app closed.
+   * The user has accepted the invite outside the app, or was in the meeting when they reloaded the
+   * page.
    */
   autoJoin: boolean;
 }

@@ -12,7 +12,10 @@ const isUnanswered = ({ dir, stage }: LocalCallEntry): boolean =>
 
 export const isCallActive: Rule<boolean> = ({ calls }) => calls.length > 0;
 
-/** Whether the user can place a call. A call that only rings doesn't prevent it. */
+/**
+ * Whether the user can start a call or meeting. One that only rings doesn't prevent it. Before a
+ * 1:1 call, `call-actions.ts` also checks that no other 1:1 call rings.
+ */
 export const canStartOutgoing: Rule<boolean> = ({ calls }) =>
   calls.every(({ stage }) => stage === 'ringing');
 
@@ -30,7 +33,7 @@ export const secondCallDisposition: Rule<'ring' | 'waiting' | 'busy'> = ({ calls
   return calls.every(isInvite) ? 'ring' : 'busy';
 };
 
-/** The meeting id of the call that this device rings for. */
+/** The meeting id of the call or meeting that rings here or is being answered. */
 export const ringingCallKey: Rule<string | null> = ({ calls }) => {
   const call = calls.find((other) => isOneToOne(other) && isPrimary(other) && isUnanswered(other));
   if (call) return call.key;
@@ -42,7 +45,7 @@ export const ringingCallKey: Rule<string | null> = ({ calls }) => {
 
 /**
  * The meeting ids of the calls whose push notifications may stay: 1:1 calls that haven't ended, and
- * a group meeting that the user hasn't joined yet, if its `role` is "primary".
+ * a group meeting that the user hasn't joined yet, if there is no other call.
  */
 export const pushRingHolderKeys: Rule<string[]> = ({ calls }) =>
   calls

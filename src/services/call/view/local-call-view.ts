@@ -34,13 +34,13 @@ export interface CallViewSources {
   conference: {
     meetingId: string;
     hostDid: Did;
-    /** Empty if this device isn't a member of the meeting. */
+    /** This user, even if they are only invited. Empty while there is no meeting. */
     selfDid: Did;
     /** The meeting is only shown because of an invite. The user hasn't joined it. */
     seededFromInvite: boolean;
     conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   };
-  /** The invite to a group meeting. If `autoJoin` is set, the user has already accepted it. */
+  /** The invite to a group meeting. With `autoJoin`, this device joins without asking the user. */
   invite: { meetingId: string; mediaType: CallMediaType; ts: number; autoJoin: boolean } | null;
   /** Returns the id of the meeting that a push refers to as `ref`. */
   links(ref: string): string | null;

@@ -21,8 +21,9 @@ export interface AlbumListEntry {
 }
 
 /**
- * If `order` is given, sorts the albums as in the phone's gallery app, and leaves out those that
- * the gallery app hides. On iPhones the system's albums come first.
+ * Sorts the albums as in the phone's gallery app, and leaves out those that it hides. If `order` is
+ * null, Android's albums with the latest changes come first. On iPhones the system's albums always
+ * come first.
  */
 export function orderMediaAlbums(
   albums: readonly AlbumListEntry[],

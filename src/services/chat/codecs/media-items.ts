@@ -11,8 +11,8 @@ const VIDEO_MAX_REFS = 128;
 const FILE_MAX_REFS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES);
 export const THUMBNAIL_MAX_BYTES = 1024 * 1024;
 /**
- * Longer durations are ignored. No file within the size limits plays longer than a day, whatever
- * the sender claims.
+ * Longer durations are ignored. Hardly any file within the size limits plays longer than a day,
+ * whatever the sender claims.
  */
 const LONGEST_MS = 24 * 3_600_000;
 

@@ -200,8 +200,8 @@ export function accountLifecycleDeps(
     async endServices() {
       const calls = await import('@/services/call/device-store/call-store');
       const meetings = await import('@/services/conference/invites/pending-conference-invites');
-      // Calls and meetings end before messaging stops, because the other people in them are told
-      // with a message.
+      // Messaging stops last: if this user hosts a group's meeting, a message tells the group that
+      // the meeting is over.
       await Promise.all([calls.bindCallAccount(null), meetings.bindConferenceAccount(null)]);
       await appCore.messages.stopMessaging();
     },

@@ -84,8 +84,8 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
 
   const commands: Commands = {
     /**
-     * Adds a message to its conversation, unless the user's settings reject it. Rejected messages
-     * are never acknowledged.
+     * Adds a message to its conversation, unless the user's settings reject it. The peer gets no
+     * receipts for rejected messages.
      */
     appendIncomingMessage(peer, message) {
       const result = append(peer, message);

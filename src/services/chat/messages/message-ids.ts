@@ -12,8 +12,8 @@ export interface MessageAnchor {
 }
 
 /**
- * Reads the device and number from a message's id. Returns null for ids that only this device
- * knows, such as those of unsent messages and of calls.
+ * Reads the device and number from a message's id. Returns null for other ids, such as those of
+ * unsent messages and of calls.
  */
 export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
   const colon = id.lastIndexOf(':');

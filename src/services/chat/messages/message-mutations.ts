@@ -40,7 +40,9 @@ interface MessageMutationPorts
         text: string,
         clock: ClockHint | undefined,
         preview: LinkPreview | undefined,
-        /** The clock of the edit, or 0 if the text hasn't changed. */
+        /**
+         * When the user last edited the text. 0 if they never did, and only a link card is added.
+         */
         editedAt: number,
       ) => Promise<unknown>)
     | null;

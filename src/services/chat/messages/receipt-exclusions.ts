@@ -10,7 +10,7 @@ export const MAX_EXCLUSION_RANGES = 255;
 
 /**
  * For how many of this identity's devices a peer's receipts are remembered. Nobody has so many, but
- * a peer could otherwise name new ones in each receipt and fill the memory.
+ * a peer could otherwise name new ones in each receipt and fill the database.
  */
 const MAX_OWN_DEVICES = 100;
 

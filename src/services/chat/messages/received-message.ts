@@ -20,8 +20,8 @@ export interface ReceivedMessagePorts {
 }
 
 /**
- * Whether the message is in memory and could be decrypted. A message that couldn't be is only in
- * memory as a placeholder, which doesn't count.
+ * Whether the message is in memory and could be decrypted. The placeholder of one that couldn't be
+ * doesn't count.
  */
 export function hasReadable(state: MessageState, conversationId: string, id: MessageRowId) {
   const message = messageById(conversationById(state, conversationId), id);
@@ -39,7 +39,7 @@ export function receiveMessage(
   received: ChatMessage,
   /**
    * Pass false for messages that don't change what is unread: those that the user wrote on another
-   * device, and those that return to the chat after they were taken out.
+   * device, and those that were hidden because the store seemed to have refused them.
    */
   { countUnread = true } = {},
 ): void {

@@ -8,7 +8,9 @@ export type ChatItem =
   | { kind: 'sep'; id: string; label: string }
   /** A line that the app wrote itself. */
   | { kind: 'sys'; id: string; text: string }
-  /** In groups, `showAvatar` marks the first of several messages from one person. */
+  /**
+   * In groups, `showAvatar` marks a message that shows its sender. The sender's next ones don't.
+   */
   | { kind: 'msg'; id: string; message: ChatMessage; showAvatar?: boolean };
 
 /** Lists the messages, with a separator before each day. `dayLabel` gives the day's name. */

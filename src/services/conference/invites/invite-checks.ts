@@ -114,7 +114,10 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
       return speaksFor(groupId, inviterDid) ? groupId : '';
     },
 
-    /** Checks everything about an invite that this device knows without asking the media server. */
+    /**
+     * Checks everything about an invite that doesn't need the media server, except whether the user
+     * is in a call: see `checkCalls`.
+     */
     async checkOnDevice(arrival: Arrival): Promise<Refusal | null> {
       const { invite, inviterDid, account } = arrival;
       if (ports.isBlocked(inviterDid)) {

@@ -25,8 +25,9 @@ export const createMeetingReturn =
     { conference, sessions, wasReloaded }: MeetingReturnPorts,
   ) =>
   /**
-   * Brings the user back into the meeting if the page was only reloaded. Otherwise leaves the
-   * meeting. Resolves to whether the user returns. Fails if the meeting is over.
+   * Resolves to whether the user returns to the meeting. After a reload they don't if the server
+   * has already removed this device, or if another meeting or invite came first. Fails if the
+   * meeting is over or can't be reached.
    */
   async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
     const account = state.account();

@@ -141,7 +141,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     notify();
   }
 
-  /** Whether the invite has been answered already, here or on another device, or is too old. */
+  /**
+   * Whether the user has declined the invite in its notification, or it is too old. Without an
+   * `inviteWindow`, also whether another device has answered it.
+   */
   function isSettled(invite: GroupMeetingInvite, now: number): boolean {
     const { meetingId, inviteWindow, ts } = invite;
     const press = peekPress(meetingId);
@@ -197,7 +200,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     },
 
     /**
-     * Makes an invite the pending one, unless it is too old or answered, or its meeting is already
+     * Makes an invite the pending one, unless it is too old or declined, or its meeting is already
      * open.
      */
     noteInvite(record: Omit<PendingConferenceInvite, 'autoJoin'>, now = serverTimeNow()): void {

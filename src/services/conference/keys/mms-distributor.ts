@@ -80,7 +80,8 @@ export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
  *   others  use a newer secret if the host has signed it
  *   all     derive a media key for each person in the room
  *
- * `generation` changes only after the new keys were set, so a failed rekey changes nothing.
+ * A rekey changes `generation` only after this device has set the new keys. If that fails,
+ * `generation` still names the former secret.
  */
 export function createMmsDistributor(ports: MmsDistributorPorts) {
   const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;

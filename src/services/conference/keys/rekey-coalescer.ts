@@ -25,7 +25,7 @@ export type RekeyCoalescer = ReturnType<typeof createRekeyCoalescer>;
 
 /**
  * Makes sure that a meeting gets new keys only once if several people join or leave at about the
- * same time.
+ * same time. Has no effect in the app so far, because its meetings keep their first keys.
  */
 export function createRekeyCoalescer({
   run,

@@ -65,8 +65,8 @@ export const createConferenceJoin =
     if (!runtime) throw new Error('[conference-join] 无设备会话,无法加入会议');
     try {
       requireCurrent();
-      // The secret is copied, because `seedInitialMms` may overwrite the array, and the invite may
-      // be needed for another attempt.
+      // The secret is copied, because the meeting's `MediaCrypto` keeps the array and may overwrite
+      // it, while the invite may be needed for another attempt.
       await runtime.distributor.seedInitialMms(invite.mms.slice(), invite.generation);
       requireCurrent();
     } catch (error) {

@@ -28,8 +28,8 @@ const WINDOW = InviteWindow.create({
 type Answer = MeetingErrorCode | (() => void);
 
 /**
- * Creates a session. Its server answers the requests in turn: with an error code, or by calling a
- * function that changes the meeting.
+ * Creates a session. Its requests fail, in turn, with the error codes in `answers`. Where that has
+ * a function or ends, they succeed.
  */
 function setUp(...answers: Answer[]) {
   const snapshot = Snapshot.create({ meetingId: 'm', state: MeetingState.MEETING_STATE_ACTIVE });

@@ -183,7 +183,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       return admission;
     },
 
-    /** Sends an action of the host. Without a target it concerns all members. */
+    /** Sends an action of the host. Every action needs a target, except ending the meeting. */
     control(action: CtrlAction, target: Did = ''): Promise<void> {
       const key = `${action}:${target}`;
       return running.run(key, () => sendControl(key, action, target));

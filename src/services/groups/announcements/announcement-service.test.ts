@@ -24,7 +24,7 @@ const sealed = (epoch: number) => sealAnnouncement(keyOf(epoch), epoch, GROUP, P
 vi.spyOn(console, 'warn').mockReturnValue();
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** A member who has the group keys of these epochs. */
+/** A member who has the group keys of these epochs. `enc` is the group's encrypted announcement. */
 function setUp(epochs: number[], enc?: Uint8Array) {
   const state = createAnnouncementState(memorySecrets().store);
   const ring = new Map(epochs.map((epoch) => [epoch, keyOf(epoch)]));

@@ -120,8 +120,8 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
 
     /**
      * Encrypts the announcement again if that is necessary. Call this after the group got a new
-     * key: members who join later don't get the old group key, so another member would have to send
-     * them the announcement's own key.
+     * key. All members are sent the new key, but those who joined after the announcement was
+     * written may lack the old one.
      */
     resealAnnouncementIfNeeded: (did: Did, groupId: string, isPrivacy: boolean): Promise<void> =>
       reseal(

@@ -25,7 +25,7 @@ export type InvitePrepareOutcome = 'cancelled' | 'invalid' | 'approval' | 'previ
 
 interface PrepareOptions {
   cardId?: MessageRowId;
-  /** Whether the screen with the invitation is still open. */
+  /** Whether the page that asks is still open. If it isn't, the group's preview isn't shown. */
   isActive?: () => boolean;
 }
 
@@ -108,8 +108,8 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   }
 
   /**
-   * Finds out what the user has to do to join the group, and shows its preview if it has one. Fails
-   * if a normal group can't be looked up.
+   * Checks the invitation, and shows the group's preview unless the owner has to accept new
+   * members. Fails if a normal group can't be looked up.
    */
   async function prepareGroupInvite(
     invitation: GroupInvitation,

@@ -1,7 +1,9 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { parseSecretJson } from '@/lib/secret-json';
 
-/** A group key or an announcement key, with the epoch by which messages name it. */
+/**
+ * A group key or an announcement key, with the epoch by which messages and announcements name it.
+ */
 export interface EpochKey {
   epoch: number;
   key: Uint8Array;

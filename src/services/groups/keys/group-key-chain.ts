@@ -6,9 +6,14 @@ import type { EpochKey } from './epoch-key';
 // The keys of a group form a chain: each key lets its holder compute all later ones, but no earlier
 // one. A new random key starts a new chain.
 
-/** The most keys derived in a row. Each join adds one, and a group has at most 500 members. */
+/**
+ * The most keys derived in a row. More are never needed: each join adds one, and a group has at
+ * most 500 members.
+ */
 const MOST_STEPS = 1000;
-/** How many keys are derived at most to decrypt one message. */
+/**
+ * To decrypt a message, its key is derived only from keys that are at most this many epochs older.
+ */
 const MAX_STEP_SPAN = 64;
 const CANDIDATES = 4;
 

@@ -13,8 +13,8 @@ import { currentGroupKey, putGroupKey } from './group-keyring';
 // Until the new key is created, this device encrypts no messages for the group.
 
 /**
- * How far the store's epoch may be ahead of this device's keys. This is far more than the number of
- * members who could join and be removed while the device was away.
+ * How far apart the store's epoch and that of this device's newest key may be. This is far more
+ * than the number of members who could join and be removed while the device was away.
  */
 const MOST_EPOCHS_AHEAD = 10_000;
 
@@ -43,7 +43,9 @@ export const isRotationOwed = async (did: Did, groupId: string): Promise<boolean
 const isUndrawn = async (did: Did, groupId: string): Promise<boolean> =>
   (await read(did, groupId)) === UNDRAWN;
 
-/** The newest key. Null while a removed member may still have it. */
+/**
+ * This device's newest key. Null if it has none, or while a removed member may still have that key.
+ */
 export const sealingGroupKey = async (
   did: Did,
   groupId: string,
@@ -56,7 +58,7 @@ const newestEpoch = async (did: Did, groupId: string): Promise<number> =>
 /**
  * Makes the store begin new epochs until one is newer than all keys of this device. One of these
  * may have a much higher epoch, which a dishonest store once named, and members always use the key
- * with the highest epoch.
+ * with the highest epoch. Gives up if more than `MOST_EPOCHS_AHEAD` epochs are missing.
  */
 export async function beginOwedEpoch(
   did: Did,

@@ -6,9 +6,10 @@ import { kvGet, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
-// Notes which members were removed from a normal group before this device got its newest key. They
-// never had that key, so the group can go on using it. Without this note, the app would wait for a
-// new key from the owner, and nobody could write until then.
+// Notes which members were removed from a normal group before this device got its newest key, so
+// they never had that key. If the group has a newer one that doesn't arrive, this device may go on
+// using its own, unless somebody was removed since. Without this note, every earlier removal would
+// forbid that.
 
 type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
 

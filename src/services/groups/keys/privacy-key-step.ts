@@ -1,8 +1,8 @@
 import type { Did } from '@/lib/did';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
-// Stores the epoch after which members of a private group derive each next key themselves when
-// somebody joins. It changes whenever the group gets a random key instead.
+// Stores the epoch after which this device derives the next keys of a private group itself when
+// somebody joins.
 
 const keyOf = (did: Did, groupId: string): string => `privacy-key-step.${did}.${groupId}`;
 

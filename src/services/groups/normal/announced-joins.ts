@@ -32,8 +32,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   }
 
   /**
-   * Notes that the owner has announced these members to the group. If that can't be stored, it is
-   * only kept in memory.
+   * Adds entries to the record and stores it. If storing fails, the change is only kept in memory.
    */
   async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
     for (const entry of added) entries.add(entry);

@@ -58,9 +58,9 @@ export function createNormalGroupMembers({
 
   return {
     /**
-     * Adds members one after another. If one can't be added, those before stay members and still
-     * need the group's keys. So the failure is returned, and the caller throws it after sending the
-     * keys.
+     * Adds members one after another. Fails if the first can't be added. If a later one can't,
+     * those before stay members and still need the group's keys. So the failure is returned, and
+     * the caller starts sending the keys before it throws.
      */
     async addGroupMembers(
       groupId: string,

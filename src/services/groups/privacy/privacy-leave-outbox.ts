@@ -8,9 +8,9 @@ import type { SecretStore } from '@/services/groups/secret-store';
 type SendLeave = (did: Did, groupId: string, admissionId: string) => Promise<unknown>;
 
 /**
- * Stores the notices that tell the identity's other devices which groups the user has left, until
- * they are sent. Also stores the id of the user's last membership in each group, because a notice
- * counts only for the membership that it names.
+ * Stores the notices that tell the identity's other devices which private groups the user has left,
+ * until they are sent. Also stores the id of the user's last membership in each private group,
+ * because a notice counts only for the membership that it names.
  */
 export function createPrivacyLeaveOutbox(store: SecretStore) {
   const inTurn = createQueue();

@@ -58,7 +58,7 @@ export function statusFromWire(status = ''): MemberStatus {
 export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED');
 
 export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
-  // Any stranger can add people to a group, and a long name would slow down their chat list.
+  // Even a stranger may have named the group, and a long name would slow down the list of chats.
   name: receivedText(group.name, GROUP_NAME_MAX) ?? '',
   avatarRef: receivedAvatar(group.avatarUrl),
   keyEpoch: receivedInteger(group.keyEpoch) ?? 0,

@@ -5,7 +5,7 @@
 const storeEpochs = new Map<string, number>();
 /** For each group, the highest epoch that the server storing it has named. */
 const highestEpochs = new Map<string, number>();
-/** The newest epoch in messages that the group's owner has signed. */
+/** The newest epoch in messages of the group's owner that this phone had no key for. */
 const ownersEpochs = new Map<string, number>();
 
 /** Notes the group's present epoch, as its store has named it when asked about the group. */
@@ -22,8 +22,8 @@ export const noteOwnersEpoch = (groupId: string, epoch: number): void =>
   void ownersEpochs.set(groupId, Math.max(epoch, ownersEpochs.get(groupId) ?? 0));
 
 /**
- * The group's newest epoch, as named by its store's last answer or by its owner. 0 if neither has
- * named one since the start of the app.
+ * The group's newest epoch, as named by its store's last answer or by its owner. 0 if none was
+ * noted since the start of the app.
  */
 export const knownEpoch = (groupId: string): number =>
   Math.max(storeEpochs.get(groupId) ?? 0, ownersEpochs.get(groupId) ?? 0);

@@ -11,7 +11,7 @@ export type GroupHead = Pick<Message, 'messageId' | 'hlc' | 'messageType' | 'ack
 
 /**
  * Protects the fields in `GroupHead`. Anybody can publish to a group's topic, and the signature
- * covers the nonce but not these fields. So the nonce contains a digest of them:
+ * covers the nonce but not all of these fields. So the nonce contains a digest of them:
  *
  *     4 bytes  "gh:1"
  *     8 bytes  digest of the fields

@@ -87,7 +87,10 @@ export function itemOf(
   return { rawGroupId: groupId, text, raw, messageType, ts: sentTime(message), order };
 }
 
-/** Whether messages of this type only acknowledge others and have no text. */
+/**
+ * Whether a message to a group is only a receipt. `GROUP_READ` doesn't count, because such receipts
+ * are sent to single people.
+ */
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).handler === 'receipts';
 

@@ -16,7 +16,7 @@ const ANCHOR = { senderDeviceId: hexToBytes('bb'.repeat(16)), senderSeq: 4 };
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
-/** Two members. `reader` has the keys of the given epochs. */
+/** Ann writes to a group, and Ben reads it with the keys of the given epochs. */
 function setUp(heldEpochs = [0]) {
   const [ann, ben] = [aSigner('a1'), aSigner('b2')];
   const topic = aTopic();

@@ -31,8 +31,8 @@ import {
 
 interface NormalGroupTransportPorts {
   /**
-   * Encrypts a message with the group's newest key. Fails if this device has none. `head` contains
-   * the message's number.
+   * Encrypts a message with the group's newest key. Fails if this device has none, or while a
+   * removed member may still have that key. `head` contains the message's number.
    */
   sealGroupOutgoing(
     signer: GroupSigner,

@@ -107,7 +107,7 @@ function decodeMark(record: Uint8Array): PrivacyReadMark {
 
 /**
  * Joins the pieces of the encrypted list that names the read messages. Each piece is the beginning
- * of a record. Null if the rest of a record isn't zero.
+ * of a record. Null if there are too few records, or if the rest of one isn't zero.
  */
 function joinSlots(slots: Uint8Array): Uint8Array | null {
   const count = slots.length / RECORD;

@@ -21,8 +21,8 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 /**
- * Imitates the stores. `own` is responsible for the hint, `down` can't be reached, and `kept` has
- * the hints that stores already have. Returns the hints that are written, by host.
+ * Imitates the stores. `own` is responsible for the hint, `down` answers with an error, and `kept`
+ * has the hints that stores already have. Returns the hints that are written, by host.
  */
 function play({ own = 'own.example', down = '', kept = {} as Record<string, object> } = {}) {
   const written: [string, object][] = [];

@@ -38,9 +38,9 @@ export interface RecoveredKey {
 
 /**
  * The result of signing in. Null means that the credential has no identity yet. "unregistered"
- * means that it has a backup, but that the store doesn't know the identity in it: the user has
- * broken off its creation, or the store is wrong. If there is a `session`, the caller must save it,
- * because it holds this device's keys for the identity.
+ * means that it has a backup, but that the store doesn't know the identity in it: its creation
+ * wasn't finished, or the store is wrong. If there is a `session`, the caller must save it, because
+ * it holds this device's keys for the identity.
  */
 export type RecoveryOutcome =
   | null
@@ -166,7 +166,7 @@ export function createRecovery(ports: RecoveryPorts) {
   }
 
   /**
-   * Returns the device keys that this phone still has for the identity, if they are valid.
+   * Returns the device keys that this phone still has for the identity, if they can be used again.
    * Otherwise registers the phone as a new device.
    */
   async function recoverDevice(accountIk: KeyPair, did: Did): Promise<DeviceSession> {
@@ -264,7 +264,7 @@ export function createRecovery(ports: RecoveryPorts) {
   };
 }
 
-/** Store this record to remove the hint when the two-step password is turned off. */
+/** Store this record to remove the hint for the two-step password. */
 export const NO_HINT = { hintEnc: new Uint8Array(), enabled: false };
 
 export function openRecovered(

@@ -115,7 +115,7 @@ export function watchForRival(
       if (share) others.push(share);
     }
     // The lost share can't be calculated from fewer than `k` others. If one of these is this
-    // phone's, the other phone is still storing its shares, and will also replace the one on
+    // phone's, the other phone still has to replace it, and will then also replace the one on
     // `node`.
     if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
@@ -139,7 +139,7 @@ export function watchForRival(
 
     /**
      * Deletes a backup that is left from a revoked or never registered identity. Throws if the
-     * identity exists.
+     * identity exists, or if this phone can't decrypt the backup.
      */
     async removeRemains(): Promise<void> {
       const remains = await readBackup();

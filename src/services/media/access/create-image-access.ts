@@ -13,8 +13,8 @@ interface ImageAccessPorts {
 }
 
 /**
- * Finds the unencrypted files of the current identity's pictures. A search fails if the identity
- * changes before it ends.
+ * Returns the current identity's pictures as unencrypted files, and downloads missing ones unless
+ * told not to. Fails if the identity changes meanwhile.
  */
 export function createImageAccess({ identity, resolveImage }: ImageAccessPorts): ImageCommands {
   return {

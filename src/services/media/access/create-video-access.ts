@@ -8,7 +8,7 @@ import { invalidateVideoCache, resolveVideoUri } from '@/services/media/video-tr
 import { bytesToB64 } from '@/services/store/bytes';
 import { pruneAlbumCovers, resolveAlbumVideoCover } from './album-covers';
 
-/** Finds or downloads the playable files and the covers of videos. */
+/** Finds or downloads the files of videos, and makes their covers. */
 export function createVideoAccess(
   identity: CurrentIdentity,
   transfer = { invalidateVideoCache, resolveVideoUri },
@@ -38,8 +38,8 @@ export function createVideoAccess(
     },
 
     resolveAlbumVideoCover: async (uri, modificationTime, options) =>
-      // A video chosen in a browser is only available until the page closes, so its cover isn't
-      // stored either.
+      // A video chosen in a browser is gone when the page closes, so storing its cover would be
+      // useless.
       isPicked(uri)
         ? asAddress(await videoCover(uri, options))
         : resolveAlbumVideoCover(uri, modificationTime, options),

@@ -23,8 +23,8 @@ export function imageOnDevice(ref?: FrameMediaRef, localUri?: string): string | 
     if (ref?.sha256) return owner && cachedImage(owner, ref);
     return localUri ? readableLocalVideo(localUri) : null;
   } catch {
-    // The error isn't reported here, because `resolveImageUri` fails in the same way and reports
-    // it.
+    // The error isn't reported here, because `resolveImageUri` meets it again, and then it is
+    // reported.
     return null;
   }
 }

@@ -9,8 +9,9 @@ import { isPendingSource, removePendingSources } from '@/services/media/pending-
 import type { MediaSend } from './media-send';
 
 /**
- * Puts `text`, which describes the uploaded items, into the message, and moves the local copies to
- * the caches for received media.
+ * Puts `text`, which describes the uploaded items, into the message. Copies that were made for
+ * sending are deleted, or move to the caches for received media if the chat shows them. Only a
+ * video that was sent alone keeps its copy.
  */
 export async function completeMediaFrame(send: MediaSend, text: string): Promise<void> {
   const { pendingMediaUris: sources = [], mediaUri } = send.requireMessage();

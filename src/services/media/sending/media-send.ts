@@ -30,8 +30,8 @@ export function createMediaSends(state: MessageState, ports: Ports) {
     const { generation } = ports.outbox;
     const task = ports.fileTasks.beginFileSend(owner, conversationId, id);
     const { signal } = task;
-    // The message's position follows from the time at which it was sent, even if preparing its
-    // files takes long.
+    // Time and position are taken before the files are prepared. So the message stands above what
+    // the user writes meanwhile, unless that is sent sooner.
     const ts = serverTimeNow();
     const order: MessageOrder = waiting.endOf(conversationId, ts, state.idSequence);
 

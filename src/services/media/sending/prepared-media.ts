@@ -47,7 +47,7 @@ export async function keepSources(send: MediaSend): Promise<void> {
 
 /**
  * Whether the file may vanish before it is sent. Browsers forget chosen files when the page closes,
- * and phones may empty their cache folder, where recordings are.
+ * and phones may empty their cache folder, where recordings and copies of chosen files are.
  */
 const mayVanish = (uri: string): boolean => isPicked(uri) || uri.startsWith(fileSystem.cacheFolder);
 

@@ -8,8 +8,8 @@ import { transferIo } from './transfer-io';
 import type { TransferWorkspace } from './transfer-workspace';
 
 /**
- * A download may exceed its expected size by this much, because the error text of a refused one can
- * be longer than the requested chunk.
+ * A download is stopped once it exceeds its expected size by this much. Not sooner, because the
+ * error text of a refused one can be longer than the requested file.
  */
 const MOST_SURPLUS_BYTES = 1024 * 1024;
 
@@ -21,7 +21,10 @@ interface RequestPorts {
   io: Pick<typeof transferIo, 'assertTransferFile' | 'removeTransferTemp'>;
 }
 
-/** Uploads or downloads one encrypted chunk at its presigned address. */
+/**
+ * Uploads or downloads one encrypted file at its presigned address, for example a picture or a
+ * chunk of a video.
+ */
 export function createTransferRequests({ files, io }: RequestPorts) {
   return {
     async uploadTransferFile(

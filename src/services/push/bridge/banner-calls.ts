@@ -25,7 +25,10 @@ export function createBannerCalls({
   return {
     mayBelongToCall,
 
-    /** Whether a push has shown this call, and the call's invite hasn't arrived yet. */
+    /**
+     * Whether a push seems to have announced this call, and its invite hasn't arrived yet or is
+     * still being processed.
+     */
     isShownByPush: (meetingId: string): boolean =>
       incomingCallHints
         .presentedRefs()

@@ -116,7 +116,7 @@ export function createCallBanners(
       const isAnswered = incomingCallHints.peekMatchingAction(id, sameCallRef) !== null;
       if (banner || isAnswered || neighbours.bannerCalls.isShownByPush(meetingId)) return;
       const { invite } = ringing;
-      // No event is sent when an invite stops ringing, so a timer checks again.
+      // Removes the notification once the invite has expired, even if no event reports that.
       const expiry = invite ? setTimeout(sync, msUntilExpiry(invite) + SLACK_MS) : undefined;
       banner = { ...ringing, id, expiry };
       show(id, ringing).catch(logFailure('[push/voip] 回退横幅失败:'));
@@ -140,7 +140,7 @@ export function createCallBanners(
         stopForeground: async () => void (isOver && !view.live && (await foreground.end())),
       },
       // The calls whose notifications stay: 1:1 calls that haven't ended, a group meeting that the
-      // user hasn't joined yet, and calls that a push has announced but that haven't rung yet.
+      // user hasn't joined yet, and calls whose push is still being handled.
       [...pushRingHolderKeys(view), ...awaitedRefs()],
     );
   }

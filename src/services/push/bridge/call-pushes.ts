@@ -178,7 +178,7 @@ export function createCallPushes(neighbours: CallNeighbours, ports: CallPushPort
       if (rings && appState.current !== 'active') await holdWhileRinging(envelope);
     },
 
-    /** The pushes whose calls haven't rung yet. */
+    /** The ids of the pushes that still wait for their call's invite. */
     awaitedRefs: (): string[] => [...awaited],
   };
 }

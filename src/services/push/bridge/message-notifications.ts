@@ -78,8 +78,8 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
       // so its notification is removed.
       return !isUnread || sessions.isRead(id);
     });
-    // A notification about several messages has the id of their conversation. The ledger doesn't
-    // know that id, so the notification is removed here.
+    // Notifications about several messages have the id of their conversation, which `ledger`
+    // doesn't know. So they are removed here.
     for (const id of own) {
       if (sessions.isRead(id) && own.delete(id)) await presenter.dismiss(id).catch(() => {});
     }

@@ -37,8 +37,9 @@ export function createNotifyChoices({ identityContext, prefs, contacts }: Notify
     },
 
     /**
-     * The text of a notification, with the name by which the current identity knows the sender or
-     * caller.
+     * The title and text of a notification. The title is the group's name, or else the name by
+     * which the current identity knows the sender or caller. If the identity's settings hide names,
+     * it is the app's name.
      */
     async labelFor(
       subject: NotificationSubject,

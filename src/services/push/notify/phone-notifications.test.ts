@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-// Imports the phones' version of the file by its full name, because Node would pick the browser's.
+// Imports the phones' version of the file by its full name, because Node would pick
+// `notifications.node.ts`.
 import { showNotification } from '@/platform/push/notifications.ts';
 
 const shown = vi.hoisted((): string[] => []);

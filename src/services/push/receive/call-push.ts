@@ -42,8 +42,9 @@ export interface CallPushPorts {
 export interface CallPushResult {
   ok: boolean;
   /**
-   * What came of the call's push. "already-active" means that there is another call, "unreachable"
-   * that the call's invite didn't arrive or the call has ended in the meantime.
+   * What came of the call's push. "already-active": there is another call, or the user has already
+   * answered this one. "unreachable": the call's invite didn't arrive, or the call has ended in the
+   * meantime.
    */
   reason: 'expired' | 'already-active' | 'ringing' | 'unreachable';
 }
@@ -53,10 +54,10 @@ export interface CallPushResult {
  * once:
  *
  *     the call has ended ──────────────────────────────────────> expired
- *     push seems old ──> invite is fetched ──┬── call rings ───> ringing
- *                                            └─────────────────> expired
  *     it rings already: the relay was faster ──────────────────> ringing
  *     there is another call ──> invite is fetched ─────────────> already-active
+ *     push seems old ──> invite is fetched ──┬── call rings ───> ringing
+ *                                            └─────────────────> expired
  *     banner and ring ──> invite is fetched ──┬── call rings ──> ringing: the call store continues
  *                                             └── otherwise ───> unreachable: banner and ring end
  *
@@ -131,7 +132,7 @@ export async function handleCallPush(
       pushLog('call', 'warn', 'push sync failed', { ctx: { ...ctx, err } });
     },
   );
-  // The phone may ring as soon as the invite has arrived, while `isFetched` still waits for other
+  // The call rings as soon as its invite has arrived, but `isFetched` may still wait for other
   // messages from the store.
   await Promise.race([isFetched, ringsWithin(SYNC_LIMIT_MS)]);
   const meetingId = await ringsWithin(RINGING_WAIT_MS);
@@ -151,8 +152,8 @@ export async function handleCallPush(
 }
 
 /**
- * Logs that the handling of a call push begins or ends. Also logs the time of the first call
- * notification since the app's start, which helps to tell whether a call has started the app.
+ * Logs that the handling of a call push begins or ends. Also logs when the first call push since
+ * the app's start was handled, which helps to tell whether a call has started the app.
  */
 function noteWindow(state: 'open' | 'closed'): void {
   const seenAt = `${incomingCallHints.firstPresentedAt()}`;
@@ -202,8 +203,8 @@ export async function dismissIncomingCallBanner(
 }
 
 /**
- * Removes the notifications of calls that have ended, and stops the ringtone and the foreground
- * service. Returns false if there were none. `keysInUse` lists the calls that haven't ended.
+ * Removes the notifications of calls whose invite has arrived, except those in `keysInUse`, and
+ * stops the ringtone and the foreground service. Returns false if there were none.
  */
 export async function settleEndedCallPushes(
   {

@@ -79,8 +79,8 @@ export interface PushReceiveResult {
  *                              └── otherwise ──────────────────> stays until the chat is opened
  *
  * A message that couldn't be fetched arrives later, over the relay or with another sync. It then
- * notifies the user, unless the ledger says that its push has done so. So the ledger must not name
- * messages whose push has shown nothing.
+ * notifies the user, unless the ledger says that its push has done so. So if a push has shown
+ * nothing, the ledger must not name its message before that is fetched.
  */
 export async function handlePushMessage(
   data: PushData,

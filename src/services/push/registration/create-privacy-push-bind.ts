@@ -43,7 +43,10 @@ export interface PushBindState {
    */
   deviceId?: string;
   keyId: number;
-  /** The key that the push token was encrypted with, in hex. Missing in data of former versions. */
+  /**
+   * The push service's public key, with which the push token was encrypted, in hex. Missing in data
+   * of former versions.
+   */
   pushKey?: string;
   ver: number;
   /** When the registration expires and when it was written, in the server's time. */

@@ -126,8 +126,8 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
 
   return {
     /**
-     * Registers the identity that has just signed in for pushes. Pass null after signing out. Never
-     * fails, because the app also works without pushes.
+     * Registers this phone for the pushes of the signed-in identity. Pass null after signing out.
+     * Never fails, because the app also works without pushes.
      */
     async bindPushAccount(did: Did | null): Promise<void> {
       tellPhone(did);

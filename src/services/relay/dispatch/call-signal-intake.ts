@@ -46,8 +46,8 @@ export function createCallSignalIntake(ingress: Ingress) {
 
   return {
     /**
-     * Hands a call signal to the code for calls. Fails while that isn't loaded, so that the
-     * signal's message stays in the journal.
+     * Hands a call signal to the code for calls and meetings. If the signal has to wait for that
+     * code, this fails, so that its message also stays in the journal.
      */
     async takeSignal(signal: InboundCallSignal, context: Omit<CallEvent, 'signal'>): Promise<void> {
       const { ref, source, receivedAt } = context;

@@ -30,9 +30,9 @@ export interface IncomingCallPorts {
     'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
   >;
   /**
-   * Tells the code for calls what a received message contains. Null: it couldn't be decrypted. If a
-   * push has announced it as a call but it's no call signal, the push is taken to mean the group
-   * meeting that is ringing.
+   * Tells the code for calls what a received message contains. Null: it couldn't be decrypted.
+   * "other": it's no call signal. If a push has announced such a message as a call, the push is
+   * taken to mean the group meeting that is ringing.
    */
   notePushedRefDecoded(ref: MessageRef, kind: 'call' | 'other' | null): void;
 }

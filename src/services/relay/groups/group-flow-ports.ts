@@ -46,7 +46,7 @@ export interface GroupFlowPorts {
   sendPlaintext: SendPlaintext;
   /** Whether the user has applied to join the group. `did` is their own identity. */
   hasAppliedToGroup(did: Did, groupId: string): Promise<boolean>;
-  /** Tells the user's other devices that the user has joined or left a group. */
+  /** Tells the user's other devices that the user has joined a group. */
   sendMyGroupsSyncNotice(): Promise<void>;
   /**
    * Takes the call signals that were sent to a group. Fails while the code for calls isn't ready.

@@ -23,8 +23,8 @@ export function createGroupKeyRecoveryGate(
       if (now() - last < retryIntervalMs) return Promise.resolve();
 
       startedAt.set(key, now());
-      // Starts the search for the key only when the caller's running code has finished, because
-      // that code may still change what the search reads.
+      // Starts the search for the key only when the caller's running code has finished, so callers
+      // may still change what the search reads.
       return runs.run(key, () => Promise.resolve().then(recover));
     },
 

@@ -15,8 +15,7 @@ export interface MergePorts {
 
 /**
  * Adds messages to their conversations, and updates and saves each conversation only once. Messages
- * that can't be added stay in the journal. Returns "over" if another identity has signed in
- * meanwhile.
+ * that can't be added stay in the journal. Returns "over" if the identity isn't signed in any more.
  */
 export async function mergeMessages(
   { account, chats, journal }: MergePorts,

@@ -28,8 +28,8 @@ interface Unmerged {
 }
 
 /**
- * Fetched pages whose messages are decrypted but not in their chats yet, and the live messages that
- * wait behind them.
+ * Fetched pages and live messages that are decrypted but not in their chats yet. Later messages
+ * from the same peers wait for them.
  */
 const unmerged = new Set<Unmerged>();
 
@@ -78,7 +78,7 @@ const unmergedOf = (peers: readonly Did[]): Unmerged[] =>
 
 /**
  * Waits until messages that were decrypted earlier are in their chats, at most `WAIT_MS` for each
- * fetched page.
+ * entry.
  */
 async function allMerged(entries: readonly Unmerged[]): Promise<void> {
   for (const entry of entries) {

@@ -106,8 +106,8 @@ test('a call that two pushes bring is taken in once', async () => {
   const ingest = () => ingress.ingestPushedCall(payload, 'ref');
   expect(await ingest()).toBe(false);
 
-  // `ingestPushedCall` checks twice that there are keys. In between, `receive` gets null instead of
-  // keys, so that it doesn't try to decrypt this message, which isn't encrypted.
+  // Both calls of `ingestPushedCall` check that there are keys. In between, `receive` gets null
+  // instead of keys, so that it doesn't try to decrypt this message, which isn't encrypted.
   deps
     .mockReturnValueOnce({} as never)
     .mockReturnValueOnce(null)

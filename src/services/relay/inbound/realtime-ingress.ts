@@ -64,8 +64,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
     if (!(await account.waitForBlockList(session))) {
-      // Drops the message if it isn't known whether its sender is blocked. The store keeps it for
-      // the next pull.
+      // Drops the message if messaging no longer runs for the identity that it was sent to. The
+      // store keeps it for the next pull.
       return ports.traceReceive(refusal(session), payload);
     }
     ports.traceReceive('gate_passed', payload);
@@ -110,8 +110,8 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   };
 
   /**
-   * Adds decrypted messages to their conversations. Returns false if another identity has signed in
-   * meanwhile.
+   * Adds decrypted messages to their conversations. Returns false if messaging was stopped or
+   * another identity has signed in meanwhile.
    */
   async function merge(
     messages: readonly RelayEnvelope[],
@@ -158,7 +158,10 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
       logFailure('[relay-service] onIncoming 失败:'),
     );
 
-  /** Sends receipts for the messages, unless their senders already have a newer one. */
+  /**
+   * Sends a delivery receipt for each device's newest message, unless that one or a newer one was
+   * confirmed before.
+   */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {
     const session = account.session();
     const ownHex = session ? bodyOf(session.did) : '';

@@ -42,7 +42,8 @@ interface ReceivedBatch {
 
 /**
  * Decrypts a batch of messages in order, writes them into the journal and saves how far their
- * chains have come. Runs within the session lock. Returns undefined after messaging has stopped.
+ * chains have come. The caller must hold the session lock. Returns undefined after messaging has
+ * stopped.
  */
 export const receiveBatch = (
   envelopes: readonly RelayEnvelope[],

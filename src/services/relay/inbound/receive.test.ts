@@ -23,8 +23,8 @@ import type { CertifiedDevices } from './decrypt/certified-devices';
 import { handshakeFor } from './decrypt/decrypt-envelope';
 import { envelopeFromMessage } from './relay-envelope';
 
-// These tests use real keys, ratchets and databases. Messages go to Ben, and the tests decide what
-// the relay does with them.
+// These tests use real keys, ratchets and databases. Most messages go to Ben, and the tests decide
+// what the relay does with them.
 
 let world: World;
 let ann: ChatPhone;

@@ -36,8 +36,8 @@ export interface RelayEnvelope {
   ackMarks?: AckMark[];
   messageHash?: Uint8Array;
   /**
-   * Whether the message may have been decrypted before. Each can be decrypted only once, so a
-   * failure then means nothing.
+   * Whether the message may have been decrypted before. That works only once, so a failure needn't
+   * mean that anything is wrong.
    */
   mayBeRepeat?: true;
   /** The decrypted content. Null if decrypting has failed, and `failReason` then says why. */
@@ -73,7 +73,10 @@ export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHe
   return body && normalizeDid(body);
 }
 
-/** Reads the encrypted content of a received message. Fails if it is damaged. */
+/**
+ * Turns a received message into an envelope, without decrypting it. Fails if its content is
+ * damaged.
+ */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
   return {

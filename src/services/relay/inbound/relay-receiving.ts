@@ -109,7 +109,8 @@ export function createRelayReceiving(
     reconcileReactions,
 
     /**
-     * Sets the function that is called when the user has joined or left a group on another device.
+     * Sets the function that is called when the user has joined or created a group on another
+     * device.
      */
     setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {
       myGroupsSyncHandler = handler;

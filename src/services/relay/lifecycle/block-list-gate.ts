@@ -20,8 +20,8 @@ export function createBlockListGate({ sameAccount }: BlockListGatePorts) {
     },
 
     /**
-     * Resolves when it is known whom the user has blocked. Returns false if the list can't be
-     * fetched, or if messaging no longer runs for `session`.
+     * Resolves when it is known whom the user has blocked. Returns false if messaging no longer
+     * runs for `session`.
      */
     async waitForBlockList(session: DeviceSession | null): Promise<boolean> {
       if (!session) return false;

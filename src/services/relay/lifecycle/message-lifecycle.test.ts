@@ -317,7 +317,8 @@ test('while subscriptions deliver nothing, the store is asked', async () => {
   expect(pulls.run).toHaveBeenCalledTimes(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(pulls.run).toHaveBeenCalledTimes(3);
-  // Some phones wrongly report that they have no network, so the store is asked all the same.
+  // Some phones wrongly report that they have no network. So the store is still asked, unless the
+  // last sync failed.
   noteNetStep('phone', 'fail');
   await vi.advanceTimersByTimeAsync(30_000);
   expect(pulls.run).toHaveBeenCalledTimes(4);

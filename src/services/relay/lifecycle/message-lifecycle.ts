@@ -92,9 +92,7 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
   const isRealtimeNeeded = (): boolean => realtimeNeeded();
   const gate = createBlockListGate({ sameAccount });
   const syncRetry = createSyncRetry(() => syncThose(ASK_MISSED));
-  /**
-   * The next sync only fetches messages of peers whose messages were last fetched before this time.
-   */
+  /** The next sync leaves out peers whose messages were last fetched after this time. */
   let askedBefore = ASK_MISSED;
   let asksMissed = false;
   const offlineSync = createOfflineSync(async (isCurrent) => {
@@ -133,9 +131,9 @@ export function createMessageLifecycle(ports: MessageLifecyclePorts) {
     // Whether another sync has to follow the running one, for example because the running one only
     // fetches the messages of peers for whom an earlier sync failed.
     const isNext = afterCurrent || (asksMissed && before !== ASK_MISSED);
-    // If several callers ask for a sync while one is running, they share the next one. It fetches
-    // the messages of peers for whom that was last done before the time `before`, so the latest
-    // time covers what all callers want.
+    // If several callers need another sync after the running one, they share it. It leaves out
+    // peers whose messages were last fetched after the time `before`, so the latest time covers
+    // what all callers want.
     if (isNext || !offlineSync.busy) askedBefore = Math.max(askedBefore, before);
     return offlineSync.run(isNext);
   }

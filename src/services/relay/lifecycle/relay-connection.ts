@@ -22,7 +22,7 @@ export interface RelayConnectionPorts {
   /** Whether new messages must arrive at once now, for example because the app is open. */
   isRealtimeNeeded(): boolean;
   syncOffline(): Promise<number>;
-  /** Whether the last sync could ask the stores for the messages of all peers. */
+  /** Whether the last sync could fetch the messages of all peers and groups from the stores. */
   isSynced(): boolean;
   pullAfterIdle(why: string): void;
 }

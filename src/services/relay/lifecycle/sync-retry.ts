@@ -29,7 +29,7 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
     reset,
 
     /**
-     * Call this after each sync. If the messages of some peers couldn't be fetched, another sync
+     * Call this after each sync. If the messages of some chats couldn't be fetched, another sync
      * follows later.
      */
     noteSync(isComplete: boolean): void {

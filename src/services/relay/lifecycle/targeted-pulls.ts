@@ -19,7 +19,7 @@ interface Surroundings {
   /** The signed-in device. Null while messaging doesn't run. */
   session(): DeviceSession | null;
   isStopping(): boolean;
-  /** Fetches the new messages of all peers. */
+  /** Fetches the new messages of all peers and groups. */
   offlineSync: OfflineSync;
 }
 

@@ -90,8 +90,8 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   }
 
   /**
-   * Stops the chat store from sending. The other functions that `bindSenders` has set stay, because
-   * they check themselves whether messaging runs.
+   * Takes away the functions that `bindSenders` has set. Some stay, because they check themselves
+   * whether messaging runs.
    */
   function unbindSenders(): void {
     chatStore.setMessageSender(null);

@@ -15,8 +15,8 @@ import type { MarkStage } from './send-trace';
 const ROSTER_REUSE_MS = 10_000;
 
 /**
- * Means that this device was removed from the user's account, in the app's own errors and in those
- * of the stores.
+ * The error code if this device doesn't belong to the user's account, usually because it was
+ * removed. Stores answer with it, too.
  */
 export const DEVICE_REMOVED = 'ERR_GRANT_INVALID';
 

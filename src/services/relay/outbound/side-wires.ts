@@ -18,13 +18,13 @@ import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
  */
 const ANSWER_DELAYS_MS = [0, 500, 1500];
 /**
- * After this time, the user's other devices aren't told any more that this one has joined a
- * meeting, because they have stopped ringing.
+ * How long this device tries to tell the user's other devices that it has joined a meeting. By
+ * then, they have stopped ringing.
  */
 const ANSWER_TTL_MS = 60_000;
 /**
- * A device that has just signed in asks the user's other devices about their meetings, and
- * continues after this time.
+ * A device that has just signed in asks the user's other devices about their meetings, and waits
+ * this long for the answers.
  */
 const ARRIVAL_MS = 6_000;
 

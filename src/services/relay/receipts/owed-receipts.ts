@@ -13,7 +13,7 @@ export type ReceiptOutcome =
   | { ok: true }
   /**
    * The receipt wasn't sent, because the database couldn't tell which messages it must leave out.
-   * It isn't repeated. The next receipt to the peer covers it.
+   * If this was its first attempt, it isn't repeated: the next receipt to the peer covers it.
    */
   | { ok: false; skip: true }
   | { ok: false; sentSeq?: number; error: unknown };

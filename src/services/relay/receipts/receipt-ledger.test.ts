@@ -27,7 +27,7 @@ test('what was refused is left out of receipts, for this account alone', async (
   const ranges = async () => (await exclusionsFor(BEN)).get(DEVICE);
   await recordAccepted(BEN, DEVICE, 4);
   expect(await ranges()).toBeUndefined();
-  // The first call isn't awaited, so both run at the same time, as in the app.
+  // The first call isn't awaited, so the second begins before the first has ended.
   void recordRejected(BEN, DEVICE, 5);
   await recordRejected(BEN, DEVICE.toUpperCase(), 9);
   expect(await ranges()).toEqual([[5, 9]]);

@@ -20,8 +20,8 @@ interface Page<Message, Cursor> {
  */
 export interface HeldScan<Cursor> {
   /**
-   * The saved cursor at the time of this pull: all messages before it were decrypted. If it has
-   * moved since, the next pull begins at the new one.
+   * The saved cursor at the time of this pull. If it has moved since, the next pull begins at the
+   * new one.
    */
   anchor: Cursor | undefined;
   next: Cursor;
@@ -33,15 +33,15 @@ export interface HeldScan<Cursor> {
 }
 
 interface GroupPagePull<Message, Cursor> {
-  /** The saved cursor: all messages before it were decrypted. Undefined before the first page. */
+  /** The saved cursor: no message before it waits for a key. Undefined until one is saved. */
   cursor: Cursor | undefined;
   scan: HeldScan<Cursor> | undefined;
   maxPages: number;
   /** Whether the next page is requested while one is being processed. */
   prefetch?: boolean;
   /**
-   * Called before the messages of a page are added to the chat. They are shown and saved together
-   * when the returned function is called.
+   * Called before the messages of a page are added to the chat. Until the returned function is
+   * called, they are collected, to be shown and saved together.
    */
   pageScope?(): () => void;
   /**

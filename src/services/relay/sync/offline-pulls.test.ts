@@ -196,7 +196,7 @@ test('a later sync leaves out whoever was asked since, but nobody who was missed
       .filter((did) => did !== DID);
   };
   expect(await next(ASK_MISSED)).toEqual([BEN]);
-  // Ben's store took too long to answer, so his messages are fetched last.
+  // Ben's store didn't answer, so his messages are fetched last.
   expect(await next()).toEqual([CEM, DAN, BEN]);
   expect(await next(performance.now())).toEqual([CEM, DAN, BEN]);
   waitForBlockList.mockResolvedValueOnce(false);

@@ -27,7 +27,7 @@ const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 
 /**
  * Entries with this prefix may name the removed identity's device. So they are removed even if
- * another identity on this phone is in the same conversation: it writes new ones.
+ * another identity on this phone is in the same group: it writes new ones.
  */
 const WITH_DEVICE = 'push.bind.state.v1.';
 
@@ -70,8 +70,8 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     if (await kv().get(REVIEWED)) return;
     for (const key of await kv().keysWithPrefix(CURSORS)) {
       const stored = await kv().get(key).catch(nothingIfDamaged);
-      // Usually the stored value is the cursor itself. If a pull has read on past a message that
-      // waits for its key, the cursor is in the field `next`.
+      // Most of these entries are cursors. If a pull has read on past messages that wait for their
+      // key, a second entry says in its field `next` how far.
       const cursor = receivedCursor(Object(stored).next ?? stored);
       if (cursor && isFarAhead(cursor)) await kv().remove(key);
     }

@@ -17,7 +17,7 @@ interface Options {
   joined: boolean;
   /**
    * Where to go if the user answers the invitation on another device: "previous" is the page below
-   * this one, "chats" the list of chats. Undefined if the user wasn't invited.
+   * this one, "chats" the list of chats. Undefined if no invitation has opened this screen.
    */
   returnTo: string | undefined;
 }

@@ -39,7 +39,8 @@ interface Options {
  *   invited ── join ──► joined ── sound and video ──► in the meeting
  *      └── ignore ──► gone      host ───┘        └── the room is full ──► gone
  *
- * The host has joined from the start. A user who returns to a running meeting is in it already.
+ * The host has joined from the start. A user who comes back from the small window is already in the
+ * meeting.
  */
 export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: Options) {
   const { conference, isElsewhere } = shown;

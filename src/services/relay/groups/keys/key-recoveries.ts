@@ -10,9 +10,9 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 const RETRY_MS = 20_000;
 /**
- * How long a group's key must be missing before the text field is closed. Usually the key comes
- * sooner, and texts written meanwhile wait for it. Closing the field for a moment would lose key
- * presses.
+ * The group's text field closes if the key is still missing this long after the first `noteMiss`.
+ * Usually the key comes sooner, and texts written meanwhile wait for it. Closing the field for a
+ * moment would lose key presses.
  */
 const SHOWN_AFTER_MS = 10_000;
 /**
@@ -20,9 +20,9 @@ const SHOWN_AFTER_MS = 10_000;
  */
 const FEWEST_ATTEMPTS = 2;
 /**
- * The group's owner may replace a missing key only after `GROUP_REKEY_FALLBACK_MS`. The first
- * repeated search for the key begins this much later, so that the owner can replace it at once if
- * the search fails.
+ * A group's owner may replace a key once it has been missing for `GROUP_REKEY_FALLBACK_MS`. The
+ * first repeated search begins this much after that moment, so that the owner can replace the key
+ * at once if the search fails.
  */
 const MARGIN_MS = 1000;
 const LONGEST_PAUSE_MS = 120_000;
@@ -145,8 +145,7 @@ export function createKeyRecoveries({
         gate.clear(gateKey(session.did, groupId));
         kvRemove(sinceKey(session.did, groupId)).catch(() => {});
       }
-      // Reopens the group's text field, which closes when the group's key has been missing for a
-      // while.
+      // Reopens the group's text field, which may have closed while the key was missing.
       groupStore.setGroupRecovering(groupId, false);
     },
 

@@ -13,8 +13,9 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
  */
 export const LOOK_MS = 5000;
 /**
- * How long a text waits for the group's new key after a member was removed. Then it fails, and the
- * outbox sends it again when the key arrives.
+ * How long a text waits for the group's new key. After that it is sent with the old key. But if a
+ * removed member may have the old key, the text fails, and the outbox sends it again when the new
+ * key arrives.
  */
 const KEY_MS = 15_000;
 const POLL_MS = 500;
@@ -90,7 +91,7 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 /**
  * Makes sure that a text isn't encrypted with an old key. Members come and go while this device is
  * offline. So the device asks the store before it first sends to a group. It asks again after a
- * connection loss, after a failed text, and if the store has named a newer epoch since:
+ * connection loss, after a failed text, and if it has heard of a newer epoch since:
  *
  *     somebody joined ........ the new key is derived from the held one and the list of members
  *     somebody was removed ... the text waits for the new key, however long that takes
@@ -117,7 +118,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       failure = error;
     });
-    // If the store hasn't answered, the newest epoch that it has named before counts.
+    // If the store hasn't answered, the newest epoch that was known before counts.
     const epoch = knownEpoch(groupId);
     groupOf(groupId).seenEpoch = epoch;
     if (!(await store.isReached(epoch))) await reach(groupId, epoch, store);
@@ -156,7 +157,7 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
      * has the key of the group's newest known epoch. Fails in these cases:
      *
      * - The key doesn't come, and a removed member may have the older one.
-     * - This user was removed from the group. Its members would ignore the message.
+     * - This user is no longer a member of the group. The others would ignore the message.
      * - There is no network. The message would otherwise be sent later without this check.
      * - Another identity has signed in meanwhile.
      */

@@ -65,7 +65,9 @@ export function createGroupDoubts(did: Did, groupId: string, signPubHex?: string
       await chatKv().set(key, { before, list: [...byName.values()] });
     },
 
-    /** Makes the next pull begin before the first message that was left out of the chat. */
+    /**
+     * Sets the group's pull cursor back to before the first message that was left out of the chat.
+     */
     async goBack(): Promise<void> {
       const doubts = await load();
       if (!doubts) return;

@@ -83,7 +83,7 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
   const asking = new Map<string, { again: boolean }>();
   /** Groups whose new name and avatar must still be fetched. */
   const changed = new Set<string>();
-  /** When the name and members of each group were last fetched, by identity and group. */
+  /** When `refreshIfDue` last fetched the name and members of each group, by identity and group. */
   const refreshedAt = new Map<string, number>();
   /**
    * Groups whose store has lied about a sender or a key, so that messages were left out. Their next

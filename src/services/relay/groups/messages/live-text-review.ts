@@ -18,9 +18,9 @@ import { isMutedIn, memberIn } from './group-members';
  */
 const OLDEST_MS = 24 * 3_600_000;
 /**
- * The store is asked whether it has refused texts by muted or removed people, but only about this
- * many, the newest. These people soon notice that they can't write any more, so older texts were
- * probably sent while they still could.
+ * The greatest number of texts for which the store is asked at once whether it has refused them: a
+ * group's newest. People soon notice that they can't write any more, so older texts were probably
+ * sent while they still could.
  */
 const MOST_TEXTS = 50;
 /**
@@ -61,8 +61,7 @@ export function createLiveTextReview({
   findStored,
 }: LiveTextReviewPorts) {
   /**
-   * Texts that stay in the chat. The store isn't asked any more whether it has refused them, for
-   * example because their author was muted.
+   * Texts that stay in the chat, so later reviews don't ask the store whether it has refused them.
    */
   const kept = new Set<MessageRowId>();
   /**

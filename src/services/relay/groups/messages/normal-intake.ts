@@ -40,7 +40,7 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  * Takes in what comes for a normal group:
  *
  *     live, by an active member ......... decrypted and shown
- *     live, by anybody else ............. the store is asked, which keeps only what members sent
+ *     live, by anybody else or doubtful . the store is asked, which keeps only what members sent
  *     stored, by a member or former one . decrypted and shown, or held until its key is here
  *     stored, by a stranger ............. left out, with a doubt
  *     stored, with a wrong signature .... left out, with a doubt unless the sender's account key

@@ -40,7 +40,8 @@ interface NormalSenderPorts
   /** Asks the group's members for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
   /**
-   * Asks the group's members for its newest key, because this user's text can't be sent without it.
+   * Asks the group's members for the key that has replaced the one on this device. Without it, this
+   * user's text can't be sent.
    */
   recoverReplacedKey(groupId: string): void;
 }

@@ -34,7 +34,10 @@ beforeEach(() => {
 const member = (identity: typeof own, joinedEpoch: number, status = 'active') =>
   ({ signPub: hexOf(identity), joinedEpoch, status }) as PrivacyGroupMember;
 
-/** Ben joined at epoch 2 and Cat at 4. In between, somebody was removed. Eve is a stranger. */
+/**
+ * Ben joined at epoch 2. Cat joined at 4 and has left since. In between, somebody was removed. Eve
+ * is a stranger.
+ */
 async function setUp() {
   const groupId = newGroupId();
   await putGk(ME, groupId, own);
@@ -176,8 +179,8 @@ test('a receipt counts when it is by a member and opens, and never holds up the 
 
 test('keys, and the wish for them, go to whoever looks after them', async () => {
   const { askForKeys, giveKey, hear, reader, keys } = await setUp();
-  // Eve isn't on the list of members that this device has, so it has to ask the store for a newer
-  // one.
+  // Eve isn't on the list of members that this device has. So her request has to be fetched from
+  // the store, which checks who may write to the group.
   expect(await hear(await askForKeys(eve))).toBe('ask');
   expect(await reader.process(await askForKeys(ben))).toBe('done');
   expect(keys.answerPrivacyKeyReq.mock.calls.map(([, , isLive]) => isLive)).toEqual([true, false]);

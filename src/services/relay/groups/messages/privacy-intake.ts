@@ -150,7 +150,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
     await putGroupKeys(session.did, groupId, chain);
     const key = chain.at(-1)?.key ?? null;
-    // If this device already had a newer key, no text in its outbox has waited for this one.
+    // If this device already had a newer key, no text in its outbox has waited for the key that was
+    // just derived.
     if (held.some(({ epoch }) => epoch > target)) return key;
     await setPrivacyKeyStep(session.did, groupId, target);
     groupStore.setGroupRecovering(groupId, false);
@@ -171,7 +172,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
   /**
    * Whether this user can get the epoch's key. They can't if the epoch began before they joined, or
-   * if the store says that it hasn't begun. Otherwise, this also asks other members for the key.
+   * if the store says that it hasn't begun or that they were removed from the group. Otherwise,
+   * this also asks other members for the key.
    */
   const mayGetKey = async (
     keyEpoch: number,

@@ -121,9 +121,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
   }
 
   /**
-   * Prepares to send a text, an edit or a reaction. First makes sure that this device has the
-   * group's newest key: a removed member may know an older one, and a newcomer may lack it. A text
-   * that waits for a key gets its place in the conversation only when it is sent.
+   * Prepares to send a text, an edit or a reaction. First tries to get the group's newest key: a
+   * removed member may know an older one, and a newcomer may lack it. A text that waits for a key
+   * gets its place in the conversation only when it is sent.
    */
   async function speakIn(
     groupId: string,
@@ -134,8 +134,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { session, transport } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) {
-      // This user's keys for the group are deleted when they leave it, so they are no longer a
-      // member.
+      // The keys are deleted when a user leaves the group, so a user without keys doesn't count as
+      // a member.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
     const { key: sealing } = await newestKey(session, groupId, identity);

@@ -20,6 +20,9 @@ interface StoredText {
  *     written before this phone knew of the mute ... shown
  *     written later, and the mute still holds ...... not shown
  *     written later, but the mute was lifted ....... shown, even if a new mute holds by now
+ *
+ * A mute without an end hides only texts of the last minute: when an older one was written, the
+ * mute may have been lifted for a while.
  */
 export function createSilencedTexts({ account, groupStore, normalGroups }: SilencedTextsPorts) {
   /**

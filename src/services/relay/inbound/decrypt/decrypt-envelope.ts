@@ -110,8 +110,8 @@ const maxSkipOf = (
  * Checks that the message's author encrypted it for this device, because anybody who got a message
  * could encrypt it again for others in its author's name. If the sending device's certified key
  * isn't known, for example because the device was removed, the nonce must prove that the message
- * was encrypted for this user. Without that key, messages from the user's own devices are always
- * refused.
+ * was encrypted for this user. Without that key, messages are always refused if they come from the
+ * user's own devices, or from a device that the sender's account has never listed.
  */
 function checkSender(
   envelope: RelayEnvelope,

@@ -27,8 +27,8 @@ export function failureReason(
   const isFirst = claimBody(envelope, true);
   if (hasCode(error, DEVICE_FORGED)) return 'forged';
   if (hasCode(error, HANDSHAKE_SPENT)) return 'repeat';
-  // A message counts as a repeat only if neither its time nor its number is new. The time alone
-  // proves nothing, because it may come from a clock that was set back.
+  // `mayBeRepeat` only tells that the message's time isn't new, and the time may come from a clock
+  // that was set back. So its number must not be new either.
   if (envelope.mayBeRepeat && envelope.seq <= (highestSeq ?? -1)) return 'repeat';
   if (!isFirst) return 'forged';
   if (namesLostPrekey(envelope, keys)) return 'opk-gone';

@@ -12,8 +12,8 @@ import {
 import type { SenderDevice } from './session-choice';
 
 /**
- * How many keys of skipped messages a session usually keeps. Only sessions between the user's own
- * devices keep more.
+ * The most keys of skipped messages that a session usually keeps. Only sessions between the user's
+ * own devices keep more.
  */
 const USUAL_KEYS = 2 * MAX_SKIP;
 

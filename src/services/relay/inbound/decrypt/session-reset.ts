@@ -27,8 +27,9 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
   const escapeRounds = new Map<PeerDeviceAddress, number>();
 
   /**
-   * Sends an empty receipt to all devices of the peer. If there is no session with `deviceHex` any
-   * more, this begins a new one. The peer doesn't see the receipt.
+   * Sends an empty receipt to all devices of the peer, unless one was sent shortly before. If there
+   * is no session with `deviceHex` any more, this begins a new one. The peer doesn't see the
+   * receipt.
    */
   async function rehandshake(peer: DidHex, deviceHex: string, round = 1): Promise<void> {
     const session = account.session();

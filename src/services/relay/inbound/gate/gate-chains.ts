@@ -41,9 +41,9 @@ export interface Chain extends ChainName {
    */
   cutoff: number | undefined;
   /**
-   * A message encrypted up to this time may have been decrypted before the chain was loaded into
-   * memory, even if `order` doesn't know that. Its sequence number doesn't tell: a text that is
-   * sent again keeps its number, but may arrive for the first time.
+   * Messages encrypted up to this time may be repeats: this device may have decrypted them before
+   * it loaded the chain into memory, and `order` doesn't know all of those. Sequence numbers don't
+   * tell, because a text that couldn't be sent at first keeps its old number.
    */
   takenUpTo: number;
   /** The positions of messages that were decrypted before their turn. */
@@ -58,8 +58,9 @@ export interface Chain extends ChainName {
 }
 
 /**
- * The tag of the chain for messages whose header names none. Their sequence number is their
- * position in it.
+ * The tag of each sending device's chain for messages without a header for this device. Such a
+ * message contains no key for this device, or a damaged one. Its sequence number is its position in
+ * the chain.
  */
 export const NO_CHAIN = 'seq';
 

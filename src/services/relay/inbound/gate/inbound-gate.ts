@@ -39,8 +39,8 @@ export interface GatedBatch {
   /** Whether messages wait for one that hasn't arrived. */
   gapPending: boolean;
   /**
-   * The messages that were pulled from the store but still wait for an earlier one. Undefined if
-   * there are none.
+   * The messages, except receipts, that were pulled from the store but still wait for an earlier
+   * one. Undefined if there are none.
    */
   pendingOnPage?: ReadonlySet<RelayEnvelope>;
   /**
@@ -71,8 +71,8 @@ export interface GateOptions {
    */
   onCallSignal?: ((envelope: RelayEnvelope) => Promise<void>) | undefined;
   /**
-   * Asked after each message. If it returns true, the batch ends there, because something urgent,
-   * such as sending a text, waits for the session lock.
+   * Asked after each message, but only if all messages belong to one chain. If it returns true, the
+   * batch ends there, because something urgent, such as sending a text, waits for the session lock.
    */
   mustGiveWay?(): boolean;
 }

@@ -15,11 +15,12 @@ import type { BypassBackoff } from './bypass-backoff';
 import { type Chain, NO_CHAIN } from './gate-chains';
 
 /**
- * How far before its turn a message may be decrypted. The ratchet keeps only so many skipped keys.
+ * How far before its turn a message may be decrypted. The ratchet can skip only a limited number of
+ * messages.
  */
 export const BYPASS_MAX_LOOKAHEAD = 200;
 
-/** A missing message is given up after this many pulls that haven't brought it. */
+/** A missing message is given up once this many pages from the store have come without it. */
 const GAP_ROUNDS = 3;
 const UNOPENED_MAX = 256;
 
@@ -225,7 +226,7 @@ async function drain(run: ChainRun, mustStop = () => false): Promise<void> {
 }
 
 /**
- * Skips a missing message if the store was read to its end without it, or after several pulls. Live
+ * Skips a missing message if the store was read to its end without it, or after several pages. Live
  * messages alone cause no skip, because the missing one may just be late.
  */
 async function skipGaps(run: ChainRun): Promise<void> {

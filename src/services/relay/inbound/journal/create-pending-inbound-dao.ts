@@ -3,7 +3,7 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 
-/** A received message that isn't decrypted or added to its conversation yet, without its bytes. */
+/** A received message that isn't part of its conversation yet, without its bytes. */
 export interface PendingHead {
   /** The message's row id: sending device, ":" and sequence number. */
   id: string;
@@ -59,7 +59,6 @@ interface PendingHeadRow {
 
 /**
  * How many messages that can't be decrypted are kept of one sender. Anybody can send such messages.
- * The newest are kept.
  */
 const MOST_CLOSED = 500;
 
@@ -99,8 +98,8 @@ const INSERT = `INSERT INTO pending_inbound (id, peer_did, sender_hex, device_he
 
 /**
  * The journal of received messages, in the identity's database. A message stays in it until it is
- * part of its conversation. Reads wait in the database queue too, so that they see every earlier
- * write.
+ * part of its conversation or given up. Reads wait in the database queue too, so that they see
+ * every earlier write.
  */
 export function createPendingInboundDao({
   dbWrite,
@@ -218,7 +217,10 @@ export function createPendingInboundDao({
       await change(db, sql, [JSON.stringify(ids)], queueKey);
     },
 
-    /** Returns which of these messages are already in their conversations, and decrypted. */
+    /**
+     * Returns which of these messages are already in their conversations. A notice that stands in
+     * place of an unreadable message doesn't count.
+     */
     async existingMessageIds(
       db: AccountDb,
       ids: readonly string[],

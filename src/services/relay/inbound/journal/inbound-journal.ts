@@ -202,8 +202,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
   ): Promise<void> {
     const ids = rows.map(({ id }) => id);
     for (const row of rows) owed.placeOwed(row);
-    // Saves the chat's lines about these unreadable messages now, even if other changes are held
-    // back, because the journal forgets the messages next.
+    // Saves the notices that the chat shows in place of these messages now, even if other changes
+    // are held back, because the journal forgets the messages next.
     chats.flushMergeBatch([peer]);
     await journal.deleteMany(ids).catch(() => {});
     chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', {

@@ -72,8 +72,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     },
 
     /**
-     * Deletes messages from the journal that are too old to be decrypted any more, and shows in the
-     * chat that they couldn't be read.
+     * Gives up messages that couldn't be decrypted for too long: deletes them from the journal, and
+     * shows in the chat that they couldn't be read.
      */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();

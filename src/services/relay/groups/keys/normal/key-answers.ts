@@ -128,9 +128,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     }
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
-      // The newcomer didn't get the group's key, and is noted to get it later. The relay may be out
-      // of reach, or the owner was interrupted after removing a member, before the group had a new
-      // key.
+      // The requester didn't get the group's key, and is noted to get it later if still a member.
+      // The relay may be out of reach, or the owner was interrupted after removing a member, before
+      // the group had a new key.
       await noteOwedAdmissions(session.did, groupId, [requester]);
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),

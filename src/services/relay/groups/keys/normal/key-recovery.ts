@@ -129,7 +129,7 @@ export function createKeyRecovery(
       if (await step(requests.askMembers(session, groupId, wanted))) {
         recoveries.noteAttempt(groupId);
       }
-      // Stops the search if the key has arrived while it was being noted as missing.
+      // Stops the search if the key has arrived while this device was asking for it.
       if (await step(isHeld())) return recoveries.clearKeyRecovery(groupId);
       if (isOwner && recoveries.isHopeless(groupId)) await ownerRekey(session, group);
     });

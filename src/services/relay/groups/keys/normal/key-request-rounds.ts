@@ -66,7 +66,7 @@ export function createKeyRequestRounds(
   return {
     /**
      * Asks `targets` and some of `others` for a key of the group, except those who were asked
-     * recently. Returns whether there was anybody to ask.
+     * recently. Returns whether it tried to ask anybody.
      */
     round: (
       requester: string,

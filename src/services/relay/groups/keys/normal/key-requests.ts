@@ -68,7 +68,7 @@ export function createKeyRequests({
   return {
     /**
      * Asks the group's owner, the user's other devices and some of the members for a key. Returns
-     * whether there was anybody to ask.
+     * false if nobody was asked.
      */
     askMembers(
       session: DeviceSession,

@@ -24,8 +24,8 @@ export type MemberPorts = Pick<GroupFlowPorts, 'account' | 'groupStore'>;
 const GONE = new Error('gone');
 
 /**
- * Runs a task as a member of a private group. If the user signs out, or leaves and joins again, the
- * task ends at its next `step` and gives undefined, because its `member` is outdated.
+ * Runs a task as a member of a private group. If the user signs out or leaves the group, the task
+ * ends at its next `step` and gives undefined, even if they have joined again with a new key.
  */
 export async function asMember<T>(
   ports: MemberPorts,

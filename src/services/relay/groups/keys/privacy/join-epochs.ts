@@ -15,7 +15,8 @@ export function joinsOf(members: Roster): JoinEpochTest {
 }
 
 /**
- * Returns a function that tells whether members can derive an epoch's key from the previous one.
+ * Returns a function that tells whether this device may derive an epoch's key from the previous
+ * one.
  */
 export async function steppedEpochs(
   did: Did,
