@@ -226,6 +226,7 @@ test.each([
   ['  ', []],
   ['ello', ['hello']],
   ['LO', ['hello']],
+  ['да', ['Да!']],
   ['%', ['100%']],
   ['_', []],
   ['say "hi"', ['say "hi" now']],
@@ -236,7 +237,7 @@ test.each([
   ['한글', [HANGUL_IN_PIECES]],
   ['한글.p', [HANGUL_IN_PIECES]],
 ])('searching for %j', async (query, found) => {
-  const bodies = ['hello', '100%', 'say "hi" now', '你好吗?', '🎉a🎉b', HANGUL_IN_PIECES];
+  const bodies = ['hello', 'Да!', '100%', 'say "hi" now', '你好吗?', '🎉a🎉b', HANGUL_IN_PIECES];
   const { db } = await withChat(
     ...bodies.map((body, index) => text(body, index, { text: body })),
     text('closed', 9, { text: 'hello', undecryptable: true }),

@@ -41,8 +41,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
     /**
      * Finds messages that contain the whole text, in upper or lower case. The best matches come
      * first. Within one conversation, or for one or two characters, the newest do. Such a short
-     * search reads all messages and blocks the database. So `isWanted` is asked right before the
-     * search whether anybody still needs it.
+     * search reads all messages and blocks the database, so `isWanted` is asked right before it
+     * whether anybody still needs the result.
      */
     async searchMessages(
       db: AccountDb,
@@ -58,7 +58,8 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       const isIndexed = [...composed].length >= MIN_INDEXED;
       // Former versions stored letters as they arrived, and some systems write "é" as two
       // characters.
-      const forms = [...new Set([composed, query, query.normalize('NFD')])];
+      const spellings = [composed, query, query.normalize('NFD')];
+      const forms = [...new Set(isIndexed ? spellings : spellings.flatMap(casesOf))];
       const rows = await dbWrite(async () => {
         if (!isWanted()) return [];
         return db.getAllAsync<HitRow>(
@@ -120,6 +121,13 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
 const phrase = (text: string): string => `"${text.replaceAll('"', '""')}"`;
 
 const CONTAINS = "m.search_text LIKE ? ESCAPE '\\'";
+
+/** Without an index, the database ignores the case only of the letters A to Z. */
+function casesOf(text: string): string[] {
+  const [lower, upper] = [text.toLowerCase(), text.toUpperCase()];
+  const isPlain = /^[ -~]*$/.test(text);
+  return isPlain ? [text] : [text, lower, upper, upper.slice(0, 1) + lower.slice(1)];
+}
 
 const pattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
 
