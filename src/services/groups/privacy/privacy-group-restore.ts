@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import type { GroupIdentity } from '@/services/crypto';
 import { openMyGk } from '@/services/crypto/social-crypto';
@@ -75,15 +75,18 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
     },
 
     /**
-     * Fetches the identity's keys for a private group. One of the identity's devices has saved them
-     * at the store.
+     * Fetches the identity's keys for a private group, if one of the identity's devices has saved
+     * them at the store.
      */
     async findSealedStay(did: Did, groupId: string): Promise<PrivacyStay | null> {
-      const dataKey = await loadRemarkPdk(did);
-      if (!dataKey) return null;
       const entry = (await listMyPrivacyGroups(did)).find((each) => each.groupId === groupId);
+      if (!entry?.myGkEnc) return null;
+      const dataKey = await loadRemarkPdk(did);
+      // This device can't decrypt the keys, but another one can. If they counted as missing, new
+      // ones would replace them, and an owner would lose the group.
+      if (!dataKey) throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
       try {
-        return entry ? openEntry(dataKey, entry) : null;
+        return openEntry(dataKey, entry);
       } catch (error) {
         // None of the identity's devices can decrypt the keys that the store keeps for this group,
         // so they count as missing.

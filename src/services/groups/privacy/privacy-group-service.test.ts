@@ -212,7 +212,17 @@ test('on a new phone, the link leads back to the own place in the group', async 
   const { fetch } = globalThis;
   const phone = await signIn('ann@example.com');
   vi.stubGlobal('fetch', fetch);
-  await phone.service.joinPrivacyByInvite(ann.did, link);
+  // As long as the phone can't decrypt Ann's keys, it must not replace them.
+  const { loadRemarkPdk, storeRemarkPdk, clearRemarkPdk } = await import(
+    '@/services/account/remark-key'
+  );
+  const dataKey = await loadRemarkPdk(ann.did);
+  await clearRemarkPdk(ann.did);
+  const join = () => phone.service.joinPrivacyByInvite(ann.did, link);
+  await expect(join()).rejects.toThrow('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
+  await storeRemarkPdk(ann.did, bytesToHex(dataKey ?? new Uint8Array()));
+
+  await join();
   expect(phone.groups.getMyGroup(groupId)?.role).toBe('owner');
   expect(await phone.getGk(ann.did, groupId)).toEqual(await ann.getGk(ann.did, groupId));
 });
