@@ -39,6 +39,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
 
   useEffect(() => {
     if (!session) return;
+    let isWhole = false;
     const created = createDocumentAttempt({
       session,
       passwordName: kind === 'pdf' ? name : undefined,
@@ -48,12 +49,15 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
         stop: () => page.current?.stop(),
         contentShown: () => setProgress((now) => (now === 'loading' ? 'content' : now)),
         ready() {
+          isWhole = true;
           setProgress('ready');
           lasting.onReady();
         },
         searched: lasting.onSearchResult,
         scrolled(place) {
-          if (documentPlace) documentPlace.current = place;
+          // A place is a fraction of the whole document. It would be another one in the first rows
+          // of a large worksheet, which are shown before the rest is built.
+          if (documentPlace && isWhole) documentPlace.current = place;
         },
         failed(code) {
           setProgress('failed');
