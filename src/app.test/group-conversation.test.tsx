@@ -100,6 +100,11 @@ test('at a desk the arrow keys and Enter take whom to mention', async () => {
   await expect.element(field).toHaveValue('Hello @Benjamin ');
   await userEvent.keyboard('and{Enter}you');
   await expect.element(field).toHaveValue('Hello @Benjamin and\nyou');
+  // The next mention begins at the top of the list again.
+  await userEvent.keyboard(' @');
+  await expect.element(screen.getByText('所有人')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveValue('Hello @Benjamin and\nyou @所有人 ');
 });
 
 test('a mention opens a person, however they are spelled, and nothing else', async () => {

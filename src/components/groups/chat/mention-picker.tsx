@@ -32,7 +32,8 @@ export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
   const list = useRef<FlatList<MentionPickerCandidate>>(null);
   useEffect(() => {
     if (chosenIndex === undefined) return;
-    list.current?.scrollToIndex({ index: chosenIndex, viewPosition: 0.5 });
+    // The first row isn't centred: before the list has a height, that would cut the row in half.
+    list.current?.scrollToIndex({ index: chosenIndex, viewPosition: chosenIndex && 0.5 });
   }, [chosenIndex]);
   if (candidates.length === 0) return null;
   return (

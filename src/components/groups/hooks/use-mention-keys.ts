@@ -23,7 +23,10 @@ export function useMentionKeys<Candidate extends { did: string }>(
     event.preventDefault();
     const { length } = candidates;
     if (step) setChosen({ list, index: (index + step + length) % length });
-    else onPick(candidate);
+    else {
+      setChosen({ list, index: 0 });
+      onPick(candidate);
+    }
   }
 
   return { onKeyPress, chosenIndex: candidate && index };
