@@ -54,6 +54,13 @@ test('each visit begins with the fonts that the last one needed', async ({ openP
   const needed = await earlyFonts();
   expect(needed.length).toBeGreaterThan(0);
   expect(needed).not.toContain(greek);
+  // If the browser asked the server again whether they had changed, it would show the first texts in
+  // another font until the answer.
+  const asked = await page.evaluate(() => {
+    const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+    return files.filter(({ transferSize }) => transferSize > 0).map(({ name }) => name);
+  });
+  expect(asked.filter((address) => needed.includes(new URL(address).pathname))).toEqual([]);
 });
 
 test('when a page can’t be drawn, people can try again', async ({ openPhone }) => {

@@ -53,10 +53,7 @@ export async function serveWebApp({ folder, config, port }: WebApp): Promise<Lis
     const type = TYPES[extname(file)] ?? 'application/octet-stream';
     const isPage = type.startsWith('text/html');
     response.setHeader('Content-Type', type);
-    response.setHeader(
-      'Cache-Control',
-      NAMED_AFTER_CONTENT.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
-    );
+    response.setHeader('Cache-Control', cacheControl(path, file));
     if (!isPage) {
       response.setHeader('ETag', version);
       if (request.headers['if-none-match'] === version) {
@@ -90,6 +87,14 @@ export async function serveWebApp({ folder, config, port }: WebApp): Promise<Lis
       response.writeHead(500).end();
     });
   }, port);
+}
+
+function cacheControl(path: string, file: string): string {
+  if (NAMED_AFTER_CONTENT.test(file)) return 'public, max-age=31536000, immutable';
+  // A browser may ask for a font again when the first text needs it, although the page has already
+  // loaded it. Until the answer arrives, the text would be shown in another font.
+  if (path.startsWith('/fonts/')) return 'public, max-age=3600';
+  return 'no-cache';
 }
 
 function pathOf({ url = '/' }: IncomingMessage): string {

@@ -65,6 +65,12 @@ const readable = () => library.filter(({ asset }) => fileSystem.info(asset.uri))
 const isSame = (a: File, b: File) =>
   a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
 
+/**
+ * False for pictures without a size, which chats refuse. They would be empty places in the list.
+ * `takeChosenMedia` returns them all the same, so that the user is told why they are missing.
+ */
+const isVisible = ({ mediaType, width }: Phones.MediaAsset) => mediaType === 'video' || width > 0;
+
 export const takeChosenMedia: typeof Phones.takeChosenMedia = () => {
   const taken = chosen.filter(({ uri }) => fileSystem.info(uri));
   chosen = [];
@@ -82,7 +88,7 @@ export const watchMediaLibrary: typeof Phones.watchMediaLibrary = (onChange) => 
 export const queryMedia: typeof Phones.queryMedia = async ({ kinds, first, after }) => {
   const found = readable()
     .map(({ asset }) => asset)
-    .filter(({ mediaType }) => kinds.includes(mediaType));
+    .filter((asset) => kinds.includes(asset.mediaType) && isVisible(asset));
   // For an unknown cursor `findIndex` gives -1, so the first page follows.
   const start = found.findIndex(({ id }) => id === after) + 1;
   const assets = found.slice(start, start + first);

@@ -56,6 +56,11 @@ test('a document stays where it lies', async () => {
   expect(new TextDecoder().decode(fileSystem.read(picked?.uri ?? ''))).toBe('hello');
 });
 
+const drawing = () =>
+  new File(['<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>'], 'c.svg', {
+    type: 'image/svg+xml',
+  });
+
 test('a picture comes with its size, and one that chats can’t show without', async () => {
   chooses(await picture('a.png'));
   expect(await afterClick(pickPicture)).toMatchObject({
@@ -65,8 +70,7 @@ test('a picture comes with its size, and one that chats can’t show without', a
   });
   chooses(new File(['x'], 'b.png', { type: 'image/png' }));
   expect(await afterClick(pickPicture)).toMatchObject({ width: 0, height: 0 });
-  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
-  chooses(new File([drawing], 'c.svg', { type: 'image/svg+xml' }));
+  chooses(drawing());
   expect(await afterClick(pickPicture)).toMatchObject({ width: 0, height: 0 });
 });
 
@@ -107,6 +111,15 @@ test('the media library is what was chosen, until the identity changes', async (
   forgetPickedFiles();
   expect(await queryMedia(query)).toMatchObject({ totalCount: 0, assets: [] });
   await expect(mediaFileUri(first?.id ?? '')).rejects.toThrow();
+});
+
+test('what chats can’t show is handed over, but takes no place in the library', async () => {
+  chooses(drawing(), await picture('a.png'), new File(['x'], 'b.mp4', { type: 'video/mp4' }));
+  await afterClick(() => reselectMedia(['photo', 'video']));
+  expect(takeChosenMedia().map(({ width }) => width)).toEqual([0, 30, 0]);
+  const page = await queryMedia({ kinds: ['photo', 'video'], sortBy: 'creationTime', first: 9 });
+  expect(page.totalCount).toBe(2);
+  expect(page.assets.map(({ uri }) => uri.split('/').at(-1)).sort()).toEqual(['a.png', 'b.mp4']);
 });
 
 test('saving a picture downloads it', async () => {

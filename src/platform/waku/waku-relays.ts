@@ -4,7 +4,7 @@ import { checkErr, type WakuNativeModule } from './waku-native';
 
 const DIAL_MS = 12_000;
 
-/** A node and its signal, which `disconnect` aborts. */
+/** This device's node, and a signal that `disconnect` aborts so that the node's work ends. */
 export interface WakuLink {
   node: WakuNativeModule;
   signal: AbortSignal;

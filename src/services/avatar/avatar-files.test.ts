@@ -13,12 +13,16 @@ let accounts = 0;
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 afterEach(() => void vi.useRealTimers());
 
-function setUp() {
+function setUp(drawing = { imageSize }) {
   const presignMedia = vi.fn(async (): Promise<string> => Promise.reject(new Error('offline')));
   const peekAvatarUri = vi.fn((): string | undefined => undefined);
   const account = `${++accounts}`.padStart(32, 'b');
   const names = () => fileSystem.list(seenAvatarFolder(account));
-  const files = createAvatarFiles({ imageSize, peekAvatarUri, presignMedia });
+  const files = createAvatarFiles({
+    loadImage: async () => drawing,
+    peekAvatarUri,
+    presignMedia,
+  });
   return { ...files, presignMedia, peekAvatarUri, account, names };
 }
 
@@ -52,20 +56,12 @@ test.each([
   ['no answer', () => new Promise<string>(() => {}), 'ERR_AVATAR_TIMEOUT', 4 * 15_000],
   ['no connection', () => Promise.reject(new Error('offline')), 'offline', 0],
   ['nothing', async () => 'data:,', 'ERR_AVATAR_EMPTY', 0],
-  ['no picture', async () => 'data:,text', 'ERR_AVATAR_IMAGE', 0],
-  ['another picture', async () => newPicture().url, 'ERR_AVATAR_OTHER', 0],
-  ['a picture of 900 million pixels', async () => HUGE_PNG, 'ERR_AVATAR_IMAGE', 0],
-  [
-    'far too much',
-    async () => URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),
-    'ERR_AVATAR_HTTP_cancelled',
-    0,
-  ],
-])('gives up after the fourth attempt that got %s', async (_, presign, message, ms) => {
+])('gives up for now after the fourth attempt that got %s', async (_, presign, message, ms) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { prepareAvatarFile, account, presignMedia, names } = setUp();
   presignMedia.mockImplementation(presign);
-  const failure = expect(prepareAvatarFile(account, newPicture().key)).rejects.toThrow(message);
+  const { key, url } = newPicture();
+  const failure = expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
   let isOver = false;
   void failure.then(() => {
     isOver = true;
@@ -78,6 +74,29 @@ test.each([
   await failure;
   expect(presignMedia).toHaveBeenCalledTimes(4);
   expect(Math.abs(passed - ms - 12_000)).toBeLessThanOrEqual(2000);
+  expect(names()).toEqual([]);
+
+  presignMedia.mockResolvedValue(url);
+  expect(await prepareAvatarFile(account, key)).toContain(account);
+});
+
+test.each<[string, string, string, typeof imageSize?]>([
+  ['is none', 'data:,text', 'ERR_AVATAR_IMAGE'],
+  ['is another one', newPicture().url, 'ERR_AVATAR_OTHER'],
+  ['has 900 million pixels', HUGE_PNG, 'ERR_AVATAR_IMAGE'],
+  ['can’t be drawn', newPicture().url, 'damaged', async () => Promise.reject(new Error('damaged'))],
+  [
+    'is far too large',
+    URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),
+    'ERR_AVATAR_SIZE',
+  ],
+])('a picture that %s is downloaded only once', async (_, url, message, size = imageSize) => {
+  const { prepareAvatarFile, account, presignMedia, names } = setUp({ imageSize: size });
+  presignMedia.mockResolvedValue(url);
+  const { key } = newPicture();
+  await expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
+  await expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
+  expect(presignMedia).toHaveBeenCalledOnce();
   expect(names()).toEqual([]);
 });
 

@@ -14,7 +14,7 @@ export const {
   pruneAvatarFiles,
   removeAvatarAccountFiles,
 } = createAvatarFiles({
-  imageSize: async (uri) => (await loadAvatarImage()).imageSize(uri),
+  loadImage: loadAvatarImage,
   peekAvatarUri,
   presignMedia,
 });

@@ -1,5 +1,5 @@
 import type { DidHex } from '@/lib/did';
-import { CodedError, logFailure } from '@/lib/errors';
+import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { pictureSize } from '@/lib/picture-size';
 import { wait } from '@/lib/wait';
 import { primitives } from '@/platform/primitives';
@@ -29,10 +29,17 @@ const MOST_BYTES = 10 * 1024 * 1024;
  * fit into memory, which crashes the app.
  */
 const MOST_PIXELS = 25_000_000;
+/**
+ * The errors of a picture that the server has, but that can never be shown: it is too large, can't
+ * be drawn, or isn't the one that was asked for. Another download would only use up data again.
+ */
+const FINAL_ERRORS = ['ERR_AVATAR_SIZE', 'ERR_AVATAR_IMAGE', 'ERR_AVATAR_OTHER'];
 
 interface AvatarFilesPorts {
-  /** Reads the width and height of a picture. Rejects if the file isn't one. */
-  imageSize(uri: string): Promise<{ width: number; height: number }>;
+  loadImage(): Promise<{
+    /** Reads the width and height of a picture. Rejects if the file isn't one. */
+    imageSize(uri: string): Promise<{ width: number; height: number }>;
+  }>;
   peekAvatarUri(key: AvatarRef): string | undefined;
   presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
 }
@@ -41,8 +48,13 @@ interface AvatarFilesPorts {
  * Downloads and stores the avatars of people and groups that an identity sees. Only valid pictures
  * are stored.
  */
-export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
+export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
   const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
+  /**
+   * Why a picture can never be shown, by the file that it would have had. These pictures aren't
+   * downloaded again until the app restarts.
+   */
+  const refusals = new Map<string, unknown>();
   let temporaryFiles = 0;
 
   const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
@@ -62,7 +74,10 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     const bytes = await fileSystem.readAsync(uri);
     const told = pictureSize(bytes);
     if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
-    const { width, height } = await imageSize(uri);
+    const { imageSize } = await loadImage();
+    const { width, height } = await imageSize(uri).catch((error) => {
+      throw new CodedError('ERR_AVATAR_IMAGE', messageOf(error));
+    });
     if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
     return bytes;
   }
@@ -73,6 +88,7 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
     if (isUsableFile(file)) return file;
     fileSystem.makeFolder(seenAvatarFolder(account));
     if (await adopt(file, account, key, signal)) return file;
+    if (refusals.has(file)) throw refusals.get(file);
 
     for (let attempt = 0; ; attempt += 1) {
       checkWanted(signal);
@@ -81,6 +97,10 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
         return file;
       } catch (error) {
         logFailure('[avatar-files] download failed', { ref: key, attempt: attempt + 1 })(error);
+        if (FINAL_ERRORS.some((code) => hasCode(error, code))) {
+          refusals.set(file, error);
+          throw error;
+        }
         const delay = AVATAR_RETRY_DELAYS_MS[attempt];
         if (signal.aborted || delay === undefined) throw error;
         await wait(delay, signal);
@@ -123,15 +143,20 @@ export function createAvatarFiles({ imageSize, peekAvatarUri, presignMedia }: Av
   function download(file: string, key: AvatarRef, signal: AbortSignal): Promise<void> {
     const temporary = temporaryFor(file);
     let transfer: Transfer | undefined;
+    let isTooLarge = false;
 
     const work = async (isOver: () => boolean) => {
       const url = await presignMedia(key, 'get');
       if (isOver()) return;
       transfer = fileSystem.download(url, temporary, {
         foreground: true,
-        onProgress: (received) => received > MOST_BYTES && void transfer?.cancel().catch(() => {}),
+        onProgress(received, total) {
+          isTooLarge = Math.max(received, total) > MOST_BYTES;
+          if (isTooLarge) void transfer?.cancel().catch(() => {});
+        },
       });
       const status = (await transfer.response)?.status;
+      if (isTooLarge) throw new CodedError('ERR_AVATAR_SIZE');
       if (!status || status < 200 || status > 299) {
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
       }

@@ -101,7 +101,8 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       await step(writeCopy(did, shown, unsent));
       show(shown, true);
       tellPhone(false);
-      if (unsent && (state.canEncrypt || hasPlainFields(unsent))) void update(unsent);
+      const hasPlain = Object.values(split(unsent).plain).some((value) => value !== undefined);
+      if (unsent && (state.canEncrypt || hasPlain)) void update(unsent);
     });
   }
 
@@ -125,7 +126,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
     const write = (state: Settings.SettingsState) => {
       const merged = merge(prefsFrom(state, next), changes);
       const blob = state.canEncrypt && { blob: blobWithPrefs(state.blob, merged) };
-      return { plaintext: plainFields(merged), ...blob };
+      return { plaintext: split(merged).plain, ...blob };
     };
     try {
       const written = await settings.updateAccountSettings(did, write, () => isActive(own));
@@ -133,7 +134,7 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
       if (!isActive(own) || run !== ownRun) return;
       // What the store has now must not be sent again later: it would undo what the user changes on
       // another device in the meantime.
-      owed = written.canEncrypt ? {} : withoutPlainFields(changes);
+      owed = written.canEncrypt ? {} : split(changes).encrypted;
       const prefs = merge(prefsFrom(written, next), owed);
       await writeCopy(did, prefs, written.canEncrypt ? undefined : owed);
       if (isActive(own) && run === ownRun) show(prefs, true);
@@ -232,20 +233,14 @@ function prefsFrom({ wire, blob }: Settings.SettingsState, copy: NotifyPrefs): N
   return merge(prefs, { receive: notifyOn, version, categories });
 }
 
-/** The settings that the store must be able to read, so that it doesn't send unwanted pushes. */
-const plainFields = ({ receive, categories: { dm, group, call } }: NotifyPrefs) => ({
-  notifyOn: receive,
-  notifyDm: dm,
-  notifyGroup: group,
-  notifyCall: call,
-});
-
-const hasPlainFields = ({ receive, categories }: NotifyPatch): boolean =>
-  [receive, categories?.dm, categories?.group, categories?.call].some(
-    (value) => value !== undefined,
-  );
-
-function withoutPlainFields({ receive: _receive, categories, ...rest }: NotifyPatch): NotifyPatch {
-  const { dm: _dm, group: _group, call: _call, ...others } = { ...categories };
-  return { ...rest, categories: others };
+/**
+ * Separates the settings that the store must be able to read, so that it doesn't send unwanted
+ * pushes, from those that only the identity's devices can read.
+ */
+function split({ receive, categories, ...others }: NotifyPatch = {}) {
+  const { dm, group, call, ...otherCategories } = { ...categories };
+  return {
+    plain: { notifyOn: receive, notifyDm: dm, notifyGroup: group, notifyCall: call },
+    encrypted: { ...others, categories: otherCategories },
+  };
 }

@@ -167,7 +167,10 @@ export function createRelaySelection({ getRelays, ...ports }: RelaySelectionPort
   return {
     relaySelector,
 
-    /** Measures the relays if the last measurement is outdated. Never fails. */
+    /**
+     * Measures how fast and how busy the relays are, if the last measurement is outdated. Never
+     * fails.
+     */
     prewarmRelays: (): Promise<void> =>
       getRelays()
         .then((relays) => relaySelector.prewarm(relays))

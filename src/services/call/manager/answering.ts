@@ -28,7 +28,7 @@ interface AnsweringPorts {
  *
  *   captureAcceptClick → permissions → markAccepting → accept
  *                             ├─ refused: reject
- *                             └─ not possible yet: markAcceptFailed, and the user can answer again
+ *                             └─ not given yet: markAcceptFailed, and the user can answer again
  */
 export function createAnswering(ports: AnsweringPorts) {
   const { call, queue, timers, callMedia, media, meetings, recovery, finish } = ports;

@@ -61,6 +61,13 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     return merged;
   }
 
+  async function pullAll(envelope: PushEnvelope): Promise<number> {
+    const merged = await messages.syncOffline(AFTERWARDS);
+    // The messages of a new group can only be fetched with its key, which this sync may have
+    // brought.
+    return isForGroup(envelope) ? ((await pull(envelope)) ?? -1) : merged;
+  }
+
   return {
     listDids: () => ports.accounts.listAccounts().map(({ did }) => did),
     activeDid: () => ports.accounts.currentIdentity(),
@@ -75,17 +82,13 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       const isInFront = ports.appState.current === 'active';
       const readMarks = isInFront ? undefined : ports.fetchReadMarks();
       const pulled = await pull(envelope).catch(logFailure('[push] 定向拉取失败,退回全量同步:'));
-      let merged = pulled ?? (await messages.syncOffline(AFTERWARDS));
-      // The sync may have brought the key of a new group. Without the key, this device doesn't know
-      // the group yet, so the message is still missing.
-      if (pulled === null && pushPullTarget(envelope)?.kind === 'group') {
-        merged = (await pull(envelope)) ?? -1;
-      }
+      const merged = pulled ?? (await pullAll(envelope));
       await readMarks;
       await ports.syncBadge();
       return merged;
     },
 
+    isRead: ({ ref }) => sessions.isUnread(messageIdFromRef(ref) ?? '') === false,
     isUnread: ({ ref }, sessionId) =>
       sessions.isUnread(messageIdFromRef(ref) ?? '') ?? sessions.unreadIn(sessionId) > 0,
 
@@ -98,8 +101,7 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       return sessionIdOf(target, ports.accounts.currentIdentity()) ?? null;
     },
 
-    isKindWanted: (envelope, did) =>
-      choices.wants(pushPullTarget(envelope)?.kind === 'group' ? 'group' : 'dm', did),
+    isKindWanted: (envelope, did) => choices.wants(isForGroup(envelope) ? 'group' : 'dm', did),
     isMuted: ports.convPrefs.isConvMuted,
 
     onCall: ports.onCall,
@@ -108,3 +110,5 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     ledger,
   };
 }
+
+const isForGroup = (envelope: PushEnvelope): boolean => pushPullTarget(envelope)?.kind === 'group';

@@ -41,6 +41,8 @@ export interface PushReceivePorts {
   syncForPush(envelope: PushEnvelope, did: Did): Promise<number>;
   /** The conversation of the message. Null if this device can't tell which one it is. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
+  /** Whether the message has already arrived and was read. */
+  isRead(envelope: PushEnvelope): boolean;
   /**
    * Whether the message is unread. If it isn't in memory, whether its conversation has unread
    * messages.
@@ -72,7 +74,7 @@ export interface PushReceiveResult {
  *     damaged, or for no identity on this device ──────────────> dropped
  *     a call ──────────────────────────────────────────────────> onCall
  *     not for the active identity ─────────────────────────────> dropped
- *     app in foreground, or this kind of notification is off ──> sync
+ *     app in foreground, message read, or its kind is off ─────> sync
  *     notified before ─────────────────────────────────────────> dropped
  *     else ── shown ──> sync ──┬── nothing is unread ──────────> removed
  *                              ├── the chat is muted ──────────> removed
@@ -114,8 +116,9 @@ export async function handlePushMessage(
     if (isFetched(merged)) await ports.ledger.recordNotified(ref);
     return done('foreground');
   }
-  if (!(await ports.isKindWanted(envelope, target))) {
-    console.log('[push] notifications of this kind are off, only fetching the message');
+  // A push can come late or twice, when the user has already read its message in the app.
+  if (ports.isRead(envelope) || !(await ports.isKindWanted(envelope, target))) {
+    console.log('[push] message read, or notifications of its kind are off: only fetching');
     await syncQuietly(envelope, target, ports);
     return done('muted');
   }

@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { createNotifLedger } from '@/services/push/notif-ledger';
+import { DEFAULT_NOTIFY_PREFS } from '@/services/push/notify-rules';
+import { handlePushMessage } from '@/services/push/receive/push-receiver';
+import { messageRefHex } from '@/services/wire/message-ref';
+import { createChatSessions } from './chat-sessions';
+import { createNotifyChoices } from './notify-choices';
+import { createPushIntake } from './push-intake';
+
+const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
+const SENDER = new Uint8Array(32).fill(1);
+const MESSAGE: ChatMessage = { id: `${'01'.repeat(32)}:7`, fromMe: false, text: 'Hello', ts: 20 };
+
+/** Ann's app is in the background. She has read her chat with Ben until `lastReadTs`. */
+function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+  const unread = messages.filter(({ ts }) => ts > lastReadTs).length;
+  const chat: Conversation = {
+    ...{ id: 'chat', did: BEN, unread, muted: false, messages, hasMore: false, lastReadTs },
+  };
+  const stored = new Map<string, unknown>();
+  const presenter = {
+    present: vi.fn(async (_: string) => {}),
+    presentCall: async () => {},
+    dismiss: async () => {},
+    setBadge: async () => {},
+  };
+  const contacts = { findContactByDid: async () => null };
+  const intake = createPushIntake({
+    appState: { current: 'background' },
+    accounts: { listAccounts: () => [{ did: ANN, method: 'google' }], currentIdentity: () => ANN },
+    accountFacts: async () => ({ loggedIn: true, activeDid: ANN }),
+    messages: { pullForPush: async () => (hasStore ? 0 : -1), syncOffline: async () => -1 },
+    ownerOfDevice: async () => BEN,
+    sessions: createChatSessions({
+      getConversations: () => [chat],
+      conversationSessionId: () => 'session',
+      totalUnread: () => chat.unread,
+    }),
+    contacts,
+    convPrefs: { isConvMuted: () => false },
+    choices: createNotifyChoices({
+      identityContext: { currentIdentity: () => ANN },
+      prefs: { loadCachedNotifyPrefs: async () => DEFAULT_NOTIFY_PREFS },
+      contacts,
+    }),
+    ledger: createNotifLedger({
+      kvGet: async (key) => stored.get(key),
+      kvSet: async (key, value) => void stored.set(key, value),
+      now: () => 40,
+      presenter,
+    }),
+    presenter,
+    syncBadge: async () => {},
+    fetchReadMarks: async () => {},
+    onCall: async () => {},
+  });
+  const ref = messageRefHex({ senderDeviceId: SENDER, senderSeq: 7 });
+  return { presenter, push: () => handlePushMessage({ v: '1', kind: '1', ref }, intake) };
+}
+
+test.each([
+  ['unread', {}, 1],
+  ['read in the app', { lastReadTs: 20 }, 0],
+  ['not fetched yet', { messages: [], lastReadTs: 30, hasStore: false }, 1],
+])('a push comes twice for a message that is %s: %d notifications', async (_, chat, count) => {
+  const { presenter, push } = setUp(chat);
+  await push();
+  await push();
+  expect(presenter.present).toHaveBeenCalledTimes(count);
+});
