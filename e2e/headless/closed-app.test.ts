@@ -25,6 +25,7 @@ test('a closed app notifies of every kind of chat, until the chat is opened', as
   const masks = await ann.phone.makePrivateGroup('Masks');
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
   await expectKnown(ann.phone, masks, 1);
+  // Phones register for the pushes of each private group. Both have to be done before Ben's app ends.
   await expect.poll(() => network.state.pushBinds.list(), SLOW).toHaveLength(2);
   const shown = () => expect.poll(() => ben.phone.notifications(), SLOW);
   await ben.phone.stop();

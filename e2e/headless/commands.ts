@@ -31,7 +31,10 @@ import * as pictures from './pictures.ts';
 import * as traces from './traces.ts';
 import { wake } from './wake.ts';
 
-/** The commands that a test can send to a phone. A new command needs only a line here. */
+/**
+ * The commands that a test can send to a phone. A new one becomes a line here or, if its area has a
+ * file of its own, such as `chats.ts` for the chats, a function there.
+ */
 export const commands = {
   ...identities,
   signOut: chats.signOutCurrentIdentity,

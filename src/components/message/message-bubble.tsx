@@ -19,12 +19,12 @@ import {
   STREAM_PAD_H,
 } from '@/theme/bubble-metrics';
 import { C } from '@/theme/tokens';
+import { bubbleKind } from './bubble-kind';
 import { BubbleStack } from './bubble-stack';
 import { ContactCard } from './contact-card';
 import { FileMessageBubble } from './file-message-bubble';
 import { GroupInviteCard } from './group-invite-card';
 import { MediaVoice } from './media-voice';
-import { messageKind } from './message-kind';
 import { MessageReceipt } from './message-receipt';
 import { ReactionRow } from './reaction-row';
 import { SingleMediaBubble } from './single-media-bubble';
@@ -86,7 +86,7 @@ export const MessageBubble = memo((props: MessageBubbleProps) => {
   // The content is read from these three fields and not from `message`, which is a new object after
   // every change of the status: the text would be parsed again each time.
   const { text, undecryptable, mediaUri } = message;
-  const content = messageKind({ text, undecryptable, mediaUri });
+  const content = bubbleKind({ text, undecryptable, mediaUri });
   switch (content.kind) {
     case 'invite':
       return (

@@ -6,30 +6,32 @@ import { receivedCall, receivedMeeting } from './received-records';
 
 const MAX_SOURCES = 9;
 
-/** Fields that few messages have. They are stored as JSON in one column. */
-const MEMBERS = [
-  'pendingMediaUris',
-  'mediaUri',
-  'mediaSendSeq',
-  'meeting',
-  'call',
-  'editedAt',
-  'edits',
-  'linkPreview',
-  'originalText',
-  'translatedFrom',
-] as const;
+/**
+ * Fields that few messages have, and how each is read from the database. They are stored as JSON in
+ * one column.
+ */
+const READERS = {
+  pendingMediaUris: (value) => (isSourceList(value) ? value : undefined),
+  mediaUri: readText,
+  mediaSendSeq: (value) => (isSequenceNumber(value) ? value : undefined),
+  meeting: receivedMeeting,
+  call: receivedCall,
+  editedAt: (value) => (isTime(value) ? value : undefined),
+  edits: (value) => (Array.isArray(value) ? value.filter(isEdit) : undefined),
+  linkPreview: receivedPreview,
+  originalText: readText,
+  translatedFrom: readText,
+} satisfies { [Name in keyof ChatMessage]?: (value: unknown) => ChatMessage[Name] | null };
 
-export type MessagePayload = Pick<ChatMessage, (typeof MEMBERS)[number]>;
+export type MessagePayload = Pick<ChatMessage, keyof typeof READERS>;
 
 /**
  * Puts the rarely used fields of a message into one JSON text. Returns null if the message has none
  * of them.
  */
 export function packPayload(payload: MessagePayload): string | null {
-  const members = MEMBERS.filter((name) => !isMissing(payload[name]));
-  if (members.length === 0) return null;
-  return JSON.stringify(Object.fromEntries(members.map((name) => [name, payload[name]])));
+  const members = collect((name) => payload[name]);
+  return Object.keys(members).length > 0 ? JSON.stringify(members) : null;
 }
 
 /**
@@ -39,36 +41,27 @@ export function packPayload(payload: MessagePayload): string | null {
 export function unpackPayload(stored: string | null | undefined): MessagePayload {
   if (!stored) return {};
   try {
-    return readMembers(Object(JSON.parse(stored)));
+    const members: Record<string, unknown> = Object(JSON.parse(stored));
+    return collect((name) => READERS[name](members[name]));
   } catch (error) {
     console.warn('[db] 消息附件解析失败,按普通消息渲染:', messageOf(error));
     return {};
   }
 }
 
-function readMembers(stored: Record<string, unknown>): MessagePayload {
-  const { pendingMediaUris, mediaUri, mediaSendSeq, editedAt } = stored;
-  const { originalText, translatedFrom } = stored;
-  const meeting = receivedMeeting(stored.meeting);
-  const call = receivedCall(stored.call);
-  const linkPreview = receivedPreview(stored.linkPreview);
-  const edits = Array.isArray(stored.edits) ? stored.edits.filter(isEdit) : [];
-  return {
-    ...(isSourceList(pendingMediaUris) && { pendingMediaUris }),
-    ...(isFilledText(mediaUri) && { mediaUri }),
-    ...(isSequenceNumber(mediaSendSeq) && { mediaSendSeq }),
-    ...(meeting && { meeting }),
-    ...(call && { call }),
-    ...(isTime(editedAt) && { editedAt }),
-    ...(edits.length > 0 && { edits }),
-    ...(linkPreview && { linkPreview }),
-    ...(isFilledText(originalText) && { originalText }),
-    ...(isFilledText(translatedFrom) && { translatedFrom }),
-  };
+/** Collects those of the fields for which `valueFor` returns a filled value. */
+function collect(valueFor: (name: keyof MessagePayload) => unknown): MessagePayload {
+  const names = Object.keys(READERS) as (keyof MessagePayload)[];
+  const members = names.map((name) => [name, valueFor(name)]);
+  return Object.fromEntries(members.filter(([, value]) => !isEmpty(value)));
 }
 
-const isMissing = (value: unknown): boolean =>
-  value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+const isEmpty = (value: unknown): boolean =>
+  (value ?? '') === '' || (Array.isArray(value) && value.length === 0);
+
+function readText(value: unknown): string | undefined {
+  return isFilledText(value) ? value : undefined;
+}
 
 export const isSequenceNumber = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0;

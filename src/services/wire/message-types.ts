@@ -10,6 +10,8 @@ export const MSG_TYPE = {
   /** Another name for `GROUP_MESSAGE`. */
   TEXT: 5,
   GROUP_MESSAGE: 5,
+  // This app sends pictures, videos, files, voice notes and invites as texts. It only receives
+  // IMAGE, VIDEO, FILE, VOICE and INVITE_CARD, and shows them like texts.
   IMAGE: 6,
   VIDEO: 7,
   FILE: 8,

@@ -11,7 +11,7 @@ import { parseReply, type ReplyQuote } from '@/services/chat/codecs/reply';
 import { isUnreadable } from '@/services/chat/codecs/unreadable';
 
 /** The form in which a message is drawn. */
-export type MessageKind =
+export type BubbleKind =
   | { kind: 'invite'; card: InviteCardPayload }
   | { kind: 'contact'; card: ContactCardPayload }
   | { kind: 'undecryptable' | 'unreadable' }
@@ -23,11 +23,11 @@ export type MessageKind =
   | { kind: 'media'; frame: MediaFrame | null }
   | { kind: 'text'; body: string; quote?: ReplyQuote; mentions?: MentionSpan[] };
 
-export function messageKind({
+export function bubbleKind({
   text,
   undecryptable,
   mediaUri,
-}: Pick<ChatMessage, 'text' | 'undecryptable' | 'mediaUri'>): MessageKind {
+}: Pick<ChatMessage, 'text' | 'undecryptable' | 'mediaUri'>): BubbleKind {
   if (undecryptable) return { kind: 'undecryptable' };
   const invite = parseInviteCard(text);
   if (invite) return { kind: 'invite', card: invite };

@@ -3,7 +3,7 @@ import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards'
 import { frameAlbum, frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
 import { frameMention } from '@/services/chat/codecs/mentions';
 import { frameReply } from '@/services/chat/codecs/reply';
-import { messageKind } from './message-kind';
+import { bubbleKind } from './bubble-kind';
 
 const ref = { ck: 'k', nonce: 'n', sha256: 's', size: 1 };
 const media = (mediaType: MediaFrame['mediaType'], more: Partial<MediaFrame> = {}) =>
@@ -45,5 +45,5 @@ test.each([
   ['an album of one', { text: frameAlbum('video', [item]) }, { kind: 'media' }],
   ['a picture on its way', { text: '', mediaUri: 'file:///a' }, { kind: 'media', frame: null }],
 ])('%s', (_name, message, kind) => {
-  expect(messageKind(message)).toMatchObject(kind);
+  expect(bubbleKind(message)).toMatchObject(kind);
 });
