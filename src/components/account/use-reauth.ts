@@ -10,7 +10,7 @@ import { prepareZkMaterial } from '@/services/identity';
 import type { ReauthCredential } from '@/services/identity/identity-security';
 import { type ConnectedWallet, connectKitWallet } from '@/services/wallet/kit-wallet';
 import { isConnectedByLink, isInstalled, reset } from '@/services/wallet/wallet-connector';
-import { specFor, type WalletId } from '@/services/wallet/wallet-spec';
+import { specFor } from '@/services/wallet/wallet-spec';
 import type { AuthState } from '@/state/identity-context';
 import { showFailure } from './show-failure';
 import { connectWalletApp } from './wallet/connect-wallet-app';
@@ -57,23 +57,13 @@ export function useReauth() {
     return null;
   }
 
-  async function askWalletApp(walletId: WalletId): Promise<ConnectedWallet | null> {
-    try {
-      return await connectWalletApp(walletId, { fresh: false });
-    } catch (error) {
-      // If the wallet connector couldn't start, it repeats that error until it is reset. But if the
-      // user has left, the next screen may already be connecting a wallet, and `reset` would stop
-      // that.
-      if (!signal.aborted) await reset();
-      throw error;
-    }
-  }
-
   async function askWallet({ owner, walletId }: Owner): Promise<ConnectedWallet | null> {
     // Whether the wallet is an app on this phone that can be opened directly. Otherwise the user
     // chooses a wallet from a list, or scans a code with the phone that has it.
     const isHere = isConnectedByLink(walletId) && (await isInstalled(specFor(walletId)));
-    const wallet = await (isHere ? askWalletApp(walletId) : connectKitWallet(kit, signal));
+    const wallet = await (isHere
+      ? connectWalletApp(walletId, { fresh: false })
+      : connectKitWallet(kit, signal));
     if (!wallet || !owner || isSameAddress(wallet.address, owner)) return wallet;
     await (isHere ? reset() : kit.disconnect()).catch(() => {});
     throw new Error('连接的地址与注册地址不一致,请用注册时的钱包地址');

@@ -90,14 +90,28 @@ test.each<[string, string, string, typeof imageSize?]>([
     URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),
     'ERR_AVATAR_SIZE',
   ],
-])('a picture that %s is downloaded only once', async (_, url, message, size = imageSize) => {
-  const { prepareAvatarFile, account, presignMedia, names } = setUp({ imageSize: size });
+])('a picture that %s is downloaded again only after a while', async (_, url, message, size) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const drawing = { imageSize: size ?? imageSize };
+  const { prepareAvatarFile, account, presignMedia, names } = setUp(drawing);
+  const { key, url: good } = newPicture();
   presignMedia.mockResolvedValue(url);
-  const { key } = newPicture();
-  await expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
-  await expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
-  expect(presignMedia).toHaveBeenCalledOnce();
+  const downloadsAfter = async (seconds: number) => {
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    await expect(prepareAvatarFile(account, key)).rejects.toThrow(message);
+    return presignMedia.mock.calls.length;
+  };
+  expect(await downloadsAfter(0)).toBe(1);
+  expect(await downloadsAfter(50)).toBe(1);
+  expect(await downloadsAfter(10)).toBe(2);
+  expect(await downloadsAfter(230)).toBe(2);
   expect(names()).toEqual([]);
+
+  // The failure has passed: the network now delivers the picture, and there is memory to draw it.
+  vi.setSystemTime(Date.now() + 10_000);
+  presignMedia.mockResolvedValue(good);
+  drawing.imageSize = imageSize;
+  expect(await prepareAvatarFile(account, key)).toContain(account);
 });
 
 test('what is cancelled ends at once, and can begin anew', async () => {

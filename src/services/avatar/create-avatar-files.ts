@@ -30,10 +30,16 @@ const MOST_BYTES = 10 * 1024 * 1024;
  */
 const MOST_PIXELS = 25_000_000;
 /**
- * The errors of a picture that the server has, but that can never be shown: it is too large, can't
- * be drawn, or isn't the one that was asked for. Another download would only use up data again.
+ * The errors of a picture that the server sends but the app refuses: it is too large, can't be
+ * drawn, or isn't the one that was asked for. Another download would probably be for nothing.
  */
-const FINAL_ERRORS = ['ERR_AVATAR_SIZE', 'ERR_AVATAR_IMAGE', 'ERR_AVATAR_OTHER'];
+const REFUSED = ['ERR_AVATAR_SIZE', 'ERR_AVATAR_IMAGE', 'ERR_AVATAR_OTHER'];
+/**
+ * How long a picture isn't downloaded again after its first refusal. Each further refusal makes the
+ * pause four times as long. The picture isn't given up for good, because the cause may have passed:
+ * a Wi-Fi that answered with its sign-in page, or too little memory to draw.
+ */
+const FIRST_PAUSE_MS = 60_000;
 
 interface AvatarFilesPorts {
   loadImage(): Promise<{
@@ -50,11 +56,8 @@ interface AvatarFilesPorts {
  */
 export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
   const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
-  /**
-   * Why a picture can never be shown, by the file that it would have had. These pictures aren't
-   * downloaded again until the app restarts.
-   */
-  const refusals = new Map<string, unknown>();
+  /** The refused pictures. The keys are the files that they would have had. */
+  const refusals = new Map<string, { error: unknown; pause: number; until: number }>();
   let temporaryFiles = 0;
 
   const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
@@ -88,7 +91,8 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
     if (isUsableFile(file)) return file;
     fileSystem.makeFolder(seenAvatarFolder(account));
     if (await adopt(file, account, key, signal)) return file;
-    if (refusals.has(file)) throw refusals.get(file);
+    const refusal = refusals.get(file);
+    if (refusal && Date.now() < refusal.until) throw refusal.error;
 
     for (let attempt = 0; ; attempt += 1) {
       checkWanted(signal);
@@ -97,8 +101,9 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
         return file;
       } catch (error) {
         logFailure('[avatar-files] download failed', { ref: key, attempt: attempt + 1 })(error);
-        if (FINAL_ERRORS.some((code) => hasCode(error, code))) {
-          refusals.set(file, error);
+        if (REFUSED.some((code) => hasCode(error, code))) {
+          const pause = refusal ? refusal.pause * 4 : FIRST_PAUSE_MS;
+          refusals.set(file, { error, pause, until: Date.now() + pause });
           throw error;
         }
         const delay = AVATAR_RETRY_DELAYS_MS[attempt];

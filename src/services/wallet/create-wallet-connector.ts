@@ -54,7 +54,7 @@ interface WalletConnectorPorts {
 /** Connects to wallets on this phone and requests signatures from them. */
 export function createWalletConnector(ports: WalletConnectorPorts) {
   const { opening, translate, signRouteChain } = ports;
-  /** All callers share this provider until `reset`, even if creating it has failed. */
+  /** All callers share this provider until `reset`. */
   let provider: Promise<WalletProvider> | undefined;
   /**
    * Counts the attempts to connect. If the user goes back and tries again, the earlier attempt may
@@ -66,10 +66,16 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
    */
   let mayBeForgotten = false;
 
-  const obtainProvider = (): Promise<WalletProvider> => {
-    provider ??= ports.createProvider();
-    return provider;
-  };
+  function obtainProvider(): Promise<WalletProvider> {
+    if (provider) return provider;
+    const making = ports.createProvider();
+    provider = making;
+    // If the provider can't be created, the next caller tries it again.
+    making.catch(() => {
+      if (provider === making) provider = undefined;
+    });
+    return making;
+  }
 
   async function endSession(making = provider): Promise<void> {
     const ended = Promise.resolve(making).then((made) => made?.session && made.disconnect());

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import type { CallRecord, ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { createNotifLedger } from '@/services/push/notif-ledger';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
+import type { PushSender } from '@/services/push/receive/push-envelope';
 import { messageRefHex } from '@/services/wire/message-ref';
 import { createChatSessions } from './chat-sessions';
-import { createMessageNotifications } from './message-notifications';
+import { createMessageNotifications, type MessageNotificationPorts } from './message-notifications';
 import { createNotifyChoices } from './notify-choices';
 
 const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
@@ -20,12 +22,14 @@ function setUp({
   muted = false,
   hasPushService = true,
   readElsewhere = 0,
+  lookUpIdentity = async (did) => ({ did, nickname: 'Ben' }),
 }: {
   prefs?: Partial<NotifyPrefs>;
   muted?: boolean;
   hasPushService?: boolean;
   /** The time up to which another device has read the chat, as the store reports it. */
   readElsewhere?: number;
+  lookUpIdentity?: MessageNotificationPorts['callers']['lookUpIdentity'];
 }) {
   const stored = new Map<string, unknown>();
   const shown = new Map<string, NotificationLabel>();
@@ -61,7 +65,7 @@ function setUp({
       totalUnread: () => chat.unread,
     }),
     convPrefs: { isConvMuted: () => muted },
-    callers: { lookUpIdentity: async (did) => ({ did, nickname: 'Ben' }) },
+    callers: { lookUpIdentity },
     choices: createNotifyChoices({
       identityContext: { currentIdentity: () => ANN },
       prefs: { loadCachedNotifyPrefs: async () => ({ ...DEFAULT_NOTIFY_PREFS, ...prefs }) },
@@ -127,6 +131,18 @@ test('a message is notified once, until the user comes back or opens the chat', 
   phone.current = 'active';
   await rest.dismissOwnBannersOnForeground();
   await notify({ peerDid: BEN, ref: 'four' });
+  expect(labels()).toEqual([]);
+});
+
+test('a push notifies of a message while its sender’s name is still looked up', async () => {
+  const name = createDeferred<PushSender>();
+  const lookUpIdentity = vi.fn(() => name.promise);
+  const { notifyIncomingWhenBackground, labels, ledger } = setUp({ lookUpIdentity });
+  const notified = notifyIncomingWhenBackground({ peerDid: BEN, ref: 'one' });
+  await vi.waitFor(() => expect(lookUpIdentity).toHaveBeenCalled());
+  expect(await ledger.recordNotified('one')).toBe(true);
+  name.resolve({ did: BEN });
+  await notified;
   expect(labels()).toEqual([]);
 });
 

@@ -147,10 +147,12 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     if (!(await choices.wants(category))) return skip(`category off: ${category}`);
     const isOld = !isLive(sessions.timeOf(messageId));
     if (isOld) await learnWhatWasRead();
+    const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
+    // Looking up the name can take seconds. The message is recorded only afterwards: if the system
+    // ended the app in between, its push would find the record and show nothing.
     const details = { sessionId, messageId, at: sessions.timeOf(messageId) };
     if (!(await ledger.recordNotified(ref, details))) return skip('already notified by push');
 
-    const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
     const isRead = sessions.isUnread(messageId) === false;
     if (isInFront() || isRead || choices.me() !== me) return skip('no longer wanted');
     pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
