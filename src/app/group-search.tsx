@@ -88,7 +88,7 @@ function HitList({ convId, hits, keyword }: HitListProps) {
 }
 
 function Hit({ hit, convId, keyword }: Omit<HitListProps, 'hits'> & { hit: MessageSearchHit }) {
-  const { id, sender, senderSignPub, pseudonym = '', fromMe, searchText, ts } = hit;
+  const { id, sender, senderSignPub, pseudonym = '', fromMe, searchText, isFile, ts } = hit;
   const t = useT();
   const { did: own } = useAuth();
   const author = fromMe ? own : sender;
@@ -109,6 +109,7 @@ function Hit({ hit, convId, keyword }: Omit<HitListProps, 'hits'> & { hit: Messa
       name={fromMe ? t('我') : name}
       text={searchText}
       keyword={keyword}
+      isFile={isFile}
       time={formatListTime(ts)}
       onPress={open}
     />

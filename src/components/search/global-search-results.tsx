@@ -164,6 +164,7 @@ function ChatHitRow({ group, kw, conv }: ChatHitRowProps) {
       title={isGroup(conv) ? conv?.name || convName || t('群聊') : peerName}
       subtitle={latest.searchText}
       highlight={kw}
+      isFile={latest.isFile}
       trailing={hitCountLabel(t, count) ?? formatListTime(latest.ts)}
       onPress={open}
     />

@@ -1,5 +1,6 @@
 import type { StyleProp, TextStyle } from 'react-native';
 import { AppText } from '@/components/ui/app-text';
+import { MiddleCutText } from '@/components/ui/middle-cut-text';
 import { splitHighlight } from '@/lib/search/split-highlight';
 import { C, FontFamily } from '@/theme/tokens';
 
@@ -12,6 +13,11 @@ const SHOWN_MAX = 200;
 interface Props {
   text: string;
   keyword?: string;
+  /**
+   * Whether the text is the name of a file. Such names often differ only at their ends, so long
+   * ones are cut in the middle.
+   */
+  isFile?: boolean;
   style?: StyleProp<TextStyle>;
   /** A font that stands out, for texts whose own font has no bold face. */
   strongFont?: string;
@@ -21,20 +27,34 @@ interface Props {
 export function HighlightedText({
   text,
   keyword = '',
+  isFile = false,
   style,
   strongFont = FontFamily.bold,
 }: Props) {
-  const line = text.slice(0, SHOWN_MAX).replace(/\s+/g, ' ');
-  const split = splitHighlight(line, keyword);
-  return (
-    <AppText raw numberOfLines={1} style={style}>
-      {split ? split.before : line}
-      {split && (
+  function render(part: string) {
+    const split = splitHighlight(part, keyword);
+    if (!split) return part;
+    return (
+      <>
+        {split.before}
         <AppText raw style={{ color: C.inkAccent, fontFamily: strongFont }}>
           {split.match}
         </AppText>
-      )}
-      {split?.after}
+        {split.after}
+      </>
+    );
+  }
+
+  if (isFile) {
+    return (
+      <MiddleCutText key={keyword} style={style} highlight={{ font: strongFont, render }}>
+        {text}
+      </MiddleCutText>
+    );
+  }
+  return (
+    <AppText raw numberOfLines={1} style={style}>
+      {render(text.slice(0, SHOWN_MAX).replace(/\s+/g, ' '))}
     </AppText>
   );
 }

@@ -23,7 +23,7 @@ interface Props {
 /** A message that was found. A press closes the search and opens the message. */
 export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
   const t = useT();
-  const { convId, id, sender, pseudonym, fromMe, searchText, ts } = hit;
+  const { convId, id, sender, pseudonym, fromMe, searchText, isFile, ts } = hit;
   const author = usePersonName(sender) || pseudonym || fallbackName;
 
   function open(): void {
@@ -38,6 +38,7 @@ export function HitRow({ hit, keyword, avatar, fallbackName, isGroup }: Props) {
       title={fromMe ? t('我') : author}
       subtitle={searchText}
       highlight={keyword}
+      isFile={isFile}
       trailing={formatListTime(ts)}
       onPress={open}
     />

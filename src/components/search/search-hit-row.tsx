@@ -11,12 +11,23 @@ interface Props {
   avatarRef?: string;
   text: string;
   keyword: string;
+  /** Whether the text is the name of a file. */
+  isFile: boolean;
   time: string;
   onPress: () => void;
 }
 
 /** A group message that was found, with its author. */
-export function SearchHitRow({ did, name, avatarRef, text, keyword, time, onPress }: Props) {
+export function SearchHitRow({
+  did,
+  name,
+  avatarRef,
+  text,
+  keyword,
+  isFile,
+  time,
+  onPress,
+}: Props) {
   return (
     <Pressable
       role="button"
@@ -33,7 +44,7 @@ export function SearchHitRow({ did, name, avatarRef, text, keyword, time, onPres
             {time}
           </AppText>
         </View>
-        <HighlightedText text={text} keyword={keyword} style={styles.text} />
+        <HighlightedText text={text} keyword={keyword} isFile={isFile} style={styles.text} />
       </View>
     </Pressable>
   );

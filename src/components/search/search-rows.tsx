@@ -34,6 +34,8 @@ interface RowProps {
   subtitle?: string;
   /** Keyword whose first occurrence in the subtitle is highlighted. */
   highlight?: string;
+  /** Whether the subtitle is the name of a file. */
+  isFile?: boolean;
   trailing?: string;
   onPress: () => void;
 }
@@ -46,6 +48,7 @@ export function GlobalSearchRow({
   title,
   subtitle,
   highlight,
+  isFile,
   trailing,
   onPress,
 }: RowProps) {
@@ -61,7 +64,12 @@ export function GlobalSearchRow({
           {title}
         </AppText>
         {subtitle ? (
-          <HighlightedText text={subtitle} keyword={highlight} style={styles.subtitle} />
+          <HighlightedText
+            text={subtitle}
+            keyword={highlight}
+            isFile={isFile}
+            style={styles.subtitle}
+          />
         ) : null}
       </View>
       {trailing ? (

@@ -19,13 +19,14 @@ interface Shorter {
  * shorter one is drawn in its place. The shorter one is a single text: two separate halves of an
  * Arabic name would stand in the wrong order.
  */
-export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) => {
+export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, highlight }) => {
+  const render = highlight?.render ?? ((part: string) => part);
   const whole = useRef<Text>(null);
   const [shorter, setShorter] = useState<Shorter | null>(null);
 
   function fit(): void {
     const element = whole.current as unknown as HTMLElement | null;
-    if (element) setShorter(shortened(children, element));
+    if (element) setShorter(shortened(children, element, highlight?.font));
   }
   useLayoutEffect(fit, [children]);
   // The text's width changes when its font has been loaded.
@@ -45,30 +46,33 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style }) 
         onLayout={fit}
         style={[style, styles.whole, shorter !== null && styles.invisible]}
       >
-        {children}
+        {render(children)}
       </AppText>
       {shorter !== null && (
         <AppText raw aria-hidden numberOfLines={1} style={[style, styles.shorter]}>
-          {shorter.start}
+          {render(shorter.start)}
           {/*
            * The spare pixels are put around the dots. At the end of the line they would look like a
            * space before the file extension that `FileNameText` draws after this text.
            */}
           <Text style={{ paddingHorizontal: shorter.spareWidth / 2 }}>…</Text>
-          {shorter.end}
+          {render(shorter.end)}
         </AppText>
       )}
     </View>
   );
 };
 
-/** The text without its middle, or `null` if the element has room for the whole text. */
-function shortened(text: string, element: HTMLElement): Shorter | null {
+/**
+ * The text without its middle, or `null` if the element has room for the whole text. `font` is the
+ * widest font in which a part of the text is drawn, if it isn't the element's own.
+ */
+function shortened(text: string, element: HTMLElement, font?: string): Shorter | null {
   if (element.scrollWidth <= element.clientWidth) return null;
   const paper = document.createElement('canvas').getContext('2d');
   if (!paper) return null;
   const { fontFamily, fontSize, fontWeight, width } = getComputedStyle(element);
-  paper.font = `${fontWeight} ${fontSize} ${fontFamily}`;
+  paper.font = `${fontWeight} ${fontSize} ${font ?? fontFamily}`;
 
   const characters = [...splitGraphemes(text)];
   const without = (count: number): Shorter => {

@@ -183,6 +183,8 @@ export interface MessageSearchHit {
   convName?: string;
   text: string;
   searchText: string;
+  /** Whether the message is a file. `searchText` then ends with its name. */
+  isFile: boolean;
   ts: number;
   sender?: string;
   /** The author's signing key in hex. Only in private groups, like `pseudonym`. */

@@ -89,7 +89,7 @@ interface HitProps {
   onPress: () => void;
 }
 
-function Hit({ hit: { fromMe, searchText, text, ts }, keyword, peer, onPress }: HitProps) {
+function Hit({ hit: { fromMe, searchText, isFile, text, ts }, keyword, peer, onPress }: HitProps) {
   const t = useT();
   const { did: own } = useAuth();
   return (
@@ -98,6 +98,7 @@ function Hit({ hit: { fromMe, searchText, text, ts }, keyword, peer, onPress }: 
       title={fromMe ? t('我') : peer.name}
       subtitle={searchText || text}
       highlight={keyword}
+      isFile={isFile}
       trailing={formatListTime(ts)}
       onPress={onPress}
     />

@@ -131,19 +131,23 @@ function casesOf(text: string): string[] {
 
 const pattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
 
-const hitOf = (row: HitRow): MessageSearchHit => ({
-  id: row.id,
-  convId: row.conv_id,
-  peerDid: row.peer_did ?? '',
-  ...(row.title_cache !== null && { convName: row.title_cache }),
-  text: decodeBody(row.body),
-  searchText: row.search_text ?? '',
-  ts: row.ts,
-  ...(row.sender !== null && { sender: row.sender }),
-  ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
-  ...(row.pseudonym && { pseudonym: row.pseudonym }),
-  fromMe: row.from_me !== 0,
-});
+function hitOf(row: HitRow): MessageSearchHit {
+  const text = decodeBody(row.body);
+  return {
+    id: row.id,
+    convId: row.conv_id,
+    peerDid: row.peer_did ?? '',
+    ...(row.title_cache !== null && { convName: row.title_cache }),
+    text,
+    searchText: row.search_text ?? '',
+    isFile: parseMedia(text)?.mediaType === 'file',
+    ts: row.ts,
+    ...(row.sender !== null && { sender: row.sender }),
+    ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
+    ...(row.pseudonym && { pseudonym: row.pseudonym }),
+    fromMe: row.from_me !== 0,
+  };
+}
 
 function sentFileOf({ id, body, status, ts }: SentRow): SentFile | null {
   if (status === 'sending' || status === 'failed') return null;
