@@ -73,7 +73,7 @@ function Manage({ conversation }: { conversation: Conversation }) {
         onChooseBuiltin={() =>
           router.push({ pathname: '/avatar-pick', params: { target: 'group', groupId } })
         }
-        onPickAsset={picture.savePicture}
+        onPickAsset={picture.takeFile}
       />
       <Toast {...toast} />
     </View>

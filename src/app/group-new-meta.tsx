@@ -51,7 +51,7 @@ export default function GroupNewMetaScreen() {
   const setAvatarUri = (uri: string) => change({ avatarUri: uri });
   const [isChoosing, setChoosing] = useState(false);
   const [toast, showToast] = useToast();
-  const takePicture = useChosenAvatar(setAvatarUri, showToast);
+  const picture = useChosenAvatar(setAvatarUri, showToast);
   const { phase, create } = useGroupCreation(() => showToast('头像上传失败', FAILURE));
   const isCreating = phase === 'creating';
   // Back is disabled while the group is being created. Otherwise the user would leave before the
@@ -120,11 +120,11 @@ export default function GroupNewMetaScreen() {
         isOpen={isChoosing}
         onClose={() => setChoosing(false)}
         seed={`did:grp:${groupId}`}
-        onCamera={takePicture}
+        onCamera={picture.takePicture}
         onChooseBuiltin={() =>
           router.push({ pathname: '/avatar-pick', params: { target: 'draft' } })
         }
-        onPickAsset={setAvatarUri}
+        onPickAsset={picture.takeFile}
       />
       <Toast {...toast} />
     </View>

@@ -88,7 +88,7 @@ function ProfileScreen() {
         seed={auth.did}
         onCamera={avatar.takePicture}
         onChooseBuiltin={() => router.push('/avatar-pick')}
-        onPickAsset={avatar.savePicture}
+        onPickAsset={avatar.takeFile}
       />
       <Toast {...toast} />
     </View>

@@ -18,6 +18,7 @@ import { logFailure } from '@/lib/errors';
 import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library';
 import { ImageView } from '@/platform/views/image-view';
 import { pickFromLibrary } from '@/services/app-lock/system-ui';
+import type { ChosenPicture } from '@/services/avatar/draw-avatar';
 import { C, R, S, T } from '@/theme/tokens';
 
 const COLUMNS = 3;
@@ -31,7 +32,7 @@ interface Props {
   onClose: () => void;
   onCamera: () => void;
   onChooseBuiltin: () => void;
-  onPickAsset: (fileUri: string) => void;
+  onPickAsset: (picture: ChosenPicture) => void;
   onNoPermission: () => void;
 }
 
@@ -58,12 +59,12 @@ export function AvatarSourceSheet(props: Props) {
     const file = await fileOf(photo);
     if (!file || !isOpen() || tapped.current !== photo) return;
     tapped.current = undefined;
-    onPickAsset(file);
+    onPickAsset({ uri: file, width: photo.width });
   }
 
   async function pickFile() {
     const picture = await pickFromLibrary();
-    if (picture) onPickAsset(picture.uri);
+    if (picture) onPickAsset(picture);
   }
 
   function cellOf(item: Item) {

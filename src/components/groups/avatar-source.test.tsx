@@ -6,7 +6,10 @@ import { AvatarSource } from './avatar-source';
 
 const fetched = createDeferred<string>();
 vi.mock('@/hooks/use-recent-photos', () => ({
-  useRecentPhotos: () => ({ photos: [{ id: '1', uri: '' }], fileOf: () => fetched.promise }),
+  useRecentPhotos: () => ({
+    photos: [{ id: '1', uri: '', width: 3 }],
+    fileOf: () => fetched.promise,
+  }),
 }));
 
 test('a photo that takes long to come is taken once, however often it is tapped', async () => {
@@ -22,5 +25,5 @@ test('a photo that takes long to come is taken once, however often it is tapped'
   await photo.click();
   fetched.resolve('file:///1.jpg');
   await expect.element(photo).not.toBeInTheDocument();
-  expect(onPickAsset.mock.calls).toEqual([['file:///1.jpg']]);
+  expect(onPickAsset.mock.calls).toEqual([[{ uri: 'file:///1.jpg', width: 3 }]]);
 });

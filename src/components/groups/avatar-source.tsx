@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { PermissionSheet } from '@/components/ui/permission-sheet';
+import type { ChosenPicture } from '@/services/avatar/draw-avatar';
 import { AvatarSourceSheet } from './avatar-source-sheet';
 
 interface Props {
@@ -9,7 +10,7 @@ interface Props {
   seed: string;
   onCamera: () => void;
   onChooseBuiltin: () => void;
-  onPickAsset: (fileUri: string) => void;
+  onPickAsset: (picture: ChosenPicture) => void;
 }
 
 /**

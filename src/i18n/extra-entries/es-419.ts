@@ -123,6 +123,7 @@ export default {
   此浏览器不支持通知: 'Este navegador no admite notificaciones',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
+  '此图片无法显示，请选择其他图片': 'No se puede mostrar esta imagen. Elige otra.',
   回复自己的消息: 'Respuesta a tu mensaje',
   保留: 'Conservar',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

@@ -1,3 +1,4 @@
+import { logFailure } from '@/lib/errors';
 import { loadAvatarImage } from '@/platform/media/avatar-loaders';
 
 /**
@@ -16,4 +17,24 @@ export async function drawAvatar(file: string): Promise<string> {
   const isWide = width >= height;
   const side = Math.min(SIDE_MAX, isWide ? width : height);
   return saveJpeg(file, { quality: 0.85, ...(isWide ? { width: side } : { height: side }) });
+}
+
+/** A picture as the camera, the photo library or the file dialog returns it. */
+export interface ChosenPicture {
+  uri: string;
+  /** In pixels. 0 if the picture couldn't be measured. */
+  width?: number;
+}
+
+/**
+ * Whether `drawAvatar` can draw the picture. It can't if the file is a vector graphic, is damaged,
+ * or has a format that this phone or browser doesn't know.
+ */
+export async function canDrawAvatar({ uri, width }: ChosenPicture): Promise<boolean> {
+  // A known width means that the picture could be read. Phones list some good pictures without one,
+  // so these are decoded here.
+  if (width) return true;
+  const { imageSize } = await loadAvatarImage();
+  const size = await imageSize(uri).catch(logFailure('[avatar] chosen picture not drawn:'));
+  return size !== undefined;
 }

@@ -24,5 +24,5 @@ export function useOwnAvatarChange(showToast: ShowToast) {
     isBusy.current = false;
   }
 
-  return { preview, savePicture, takePicture: useChosenAvatar(savePicture, showToast) };
+  return { preview, ...useChosenAvatar(savePicture, showToast) };
 }

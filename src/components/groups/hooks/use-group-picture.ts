@@ -30,5 +30,5 @@ export function useGroupPicture({ groupId, isPrivate }: Group, showToast: ShowTo
     }
   }
 
-  return { savePicture, takePicture: useChosenAvatar(savePicture, showToast) };
+  return useChosenAvatar(savePicture, showToast);
 }
