@@ -33,8 +33,11 @@ test('a phone lets a new one in by its code, sends it away again, and ends the i
   await phone.see('已登录设备 · 2/10');
   await phone.press('移除');
   await phone.signIn('移除设备', ADA);
-  await phone.see('该设备已从你的账户移除。');
-  await phone.press('好');
+  const notice = phone.page.getByText('该设备已从你的账户移除。');
+  await notice.waitFor();
+  // The browser's Back button closes the notice, but not the page below it.
+  phone.page.goBack().catch(() => {});
+  await notice.waitFor({ state: 'detached' });
   await phone.see('已登录设备 · 1/10');
   await tablet.see('此设备已从你的账户移除');
 

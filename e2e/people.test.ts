@@ -30,8 +30,15 @@ test('a person is found by name and by card, and what was written to them by a w
   await ada.see('Lunch on Friday?');
 
   await ada.open('/contact-add');
-  const card = renderSVG(`kelbo://did/${did.slice(-32)}`);
-  await ada.page.evaluate(feedCamera, `data:image/svg+xml,${encodeURIComponent(card)}`);
+  const showCode = (text: string) =>
+    ada.page.evaluate(feedCamera, `data:image/svg+xml,${encodeURIComponent(renderSVG(text))}`);
+  await showCode('nonsense');
+  await ada.press('通过二维码添加');
+  await ada.see('二维码无效');
+  // The app prevents the browser from going back, so `goBack` never ends.
+  ada.page.goBack().catch(() => {});
+  await ada.page.getByText('二维码无效').waitFor({ state: 'detached' });
+  await showCode(`kelbo://did/${did.slice(-32)}`);
   await ada.press('通过二维码添加');
   await ada.see('仅自己可见');
   await ada.see('Bob from work');

@@ -26,6 +26,7 @@ test('people come into groups of both kinds, and go again', async ({ startPhone 
   const link = await ann.phone.inviteTo(masks);
   await ben.phone.joinGroup(link);
   await cat.phone.joinGroup(link);
+  await expect.poll(() => ann.phone.shownCount(masks), SLOW).toBe(3);
   expect(await ben.phone.groupMembers(masks)).toHaveLength(3);
   await cat.phone.leaveGroup(masks);
   expect(await ben.phone.groupMembers(masks)).toHaveLength(2);

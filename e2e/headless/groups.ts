@@ -126,6 +126,9 @@ export async function groupMembers(groupId: string): Promise<string[]> {
     .map(({ memberRef }) => memberRef);
 }
 
+/** How many members the phone shows for a private group. */
+export const shownCount = groups.getPrivateCount;
+
 /**
  * The group's keys on this phone and, for a private group, the keys that this user has as a member.
  */

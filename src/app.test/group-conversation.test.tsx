@@ -1,11 +1,12 @@
 import { router, Stack } from 'expo-router';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ConversationScreen from '@/app/chat/[id]';
 import GroupConversationScreen from '@/app/group/[id]';
 import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply } from '@/services/chat/codecs/reply';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
+import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
 import {
   addConversation,
   appendIncomingGroupMessage,
@@ -20,6 +21,8 @@ import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 import { addOwnGroup } from './own-group';
 import { signIn } from './sign-in';
+
+vi.mock('@/services/groups/visible-group-refresh', { spy: true });
 
 const ME = newDid('a');
 const BEN = newDid('b');
@@ -107,6 +110,20 @@ test('at a desk the arrow keys and Enter take whom to mention', async () => {
   await expect.element(field).toHaveValue('Hello @Benjamin and\nyou @所有人 ');
 });
 
+test('Escape closes the list of people to mention until the next "@"', async () => {
+  const { field, screen } = await setUp('owner');
+  const all = screen.getByText('所有人');
+  await field.fill('Hello @');
+  await expect.element(all).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(all).not.toBeInTheDocument();
+  await userEvent.keyboard('所有');
+  await expect.element(field).toHaveValue('Hello @所有');
+  expect(all.query()).toBeNull();
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}@');
+  await expect.element(all).toBeVisible();
+});
+
 test('a mention opens a person, however they are spelled, and nothing else', async () => {
   const { screen, hear } = await setUp();
   const id = addConversation(BEN);
@@ -150,6 +167,18 @@ test('who was removed still reads the group, but can’t answer', async () => {
   await screen.getByText('Ahoy').click({ button: 'right' });
   await expect.element(screen.getByRole('button', { name: '复制' })).toBeVisible();
   expect(screen.getByRole('button', { name: '回复' }).query()).toBeNull();
+});
+
+test('the members are looked up when the app tells of a change, not when somebody writes', async () => {
+  const { groupId, hear, screen } = await setUp();
+  const lookUps = () =>
+    vi.mocked(watchVisibleGroup).mock.calls.filter(([watched]) => watched === groupId).length;
+  await expect.poll(lookUps).toBe(1);
+  hear('Who is new?');
+  await expect.element(screen.getByText('Who is new?')).toBeVisible();
+  expect(lookUps()).toBe(1);
+  appendLocalGroupSystemMessage(groupId, 'Dan has joined');
+  await expect.poll(lookUps).toBe(2);
 });
 
 test('messages count as read again once another conversation above it was closed', async () => {

@@ -13,8 +13,8 @@ export default function ScanCameraScreen() {
   const isOpen = useIsOpen();
 
   /**
-   * Called by the dialog about a wrong code. It stays open if the user leaves the page with the
-   * browser's Back button, so the page may be closed already.
+   * Called by the dialog about a wrong code. In older browsers the Back button closes the page, but
+   * not the dialog above it, so the page may be closed already.
    */
   function leave() {
     if (isOpen()) goBack();
@@ -32,7 +32,7 @@ export default function ScanCameraScreen() {
       t('这不是有效的设备登录二维码,或已过期。请对准新设备上的登录二维码重试。'),
       [
         { label: t('重试'), onPress: resume },
-        { label: t('返回'), onPress: leave },
+        { label: t('返回'), onPress: leave, leadsBack: true },
       ],
     );
   }

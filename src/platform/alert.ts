@@ -5,6 +5,12 @@ import { untilInFront } from './until-in-front';
 export interface AlertButton {
   label: string;
   onPress?: () => void;
+  /**
+   * Whether the browser's Back button presses this button, as it does if there is only one. If none
+   * leads back, the first Back does nothing, but the second closes the page below the alert:
+   * browsers let an app prevent only one.
+   */
+  leadsBack?: boolean;
 }
 
 /** Alerts that were requested while `hideAlerts` is in force. They are shown afterwards. */

@@ -18,10 +18,13 @@ const STYLE = `
 `;
 
 /**
- * Dialogs that wait for an answer, oldest first. `hideAlerts` takes them off the page for a while.
+ * Dialogs that wait for an answer, oldest first, each with the button that the browser's Back
+ * button presses. `hideAlerts` takes them off the page for a while.
  */
-const unanswered = new Set<HTMLDialogElement>();
+const unanswered = new Map<HTMLDialogElement, HTMLButtonElement | undefined>();
 let areHidden = false;
+
+const OK: Phones.AlertButton = { label: 'OK' };
 
 export const showAlert: typeof Phones.showAlert = (title, message, buttons = []) => {
   const dialog = document.createElement('dialog');
@@ -34,7 +37,8 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
   dialog.oncancel = (event) => event.preventDefault();
 
   const row = element('div');
-  for (const { label, onPress } of buttons.length > 0 ? buttons : [{ label: 'OK' }]) {
+  let back: HTMLButtonElement | undefined;
+  for (const { label, onPress, leadsBack } of buttons.length > 0 ? buttons : [OK]) {
     const button = element('button', label);
     button.onclick = () => {
       unanswered.delete(dialog);
@@ -44,25 +48,29 @@ export const showAlert: typeof Phones.showAlert = (title, message, buttons = [])
       onPress?.();
     };
     row.append(button);
+    if (leadsBack || buttons.length < 2) back = button;
   }
   dialog.append(element('style', STYLE), element('h2', title));
   if (message) dialog.append(element('p', message));
   dialog.append(row);
-  unanswered.add(dialog);
+  unanswered.set(dialog, back);
   if (!areHidden) open(dialog);
 };
 
 export const hideAlerts: typeof Phones.hideAlerts = () => {
   areHidden = true;
-  for (const dialog of unanswered) {
+  for (const dialog of unanswered.keys()) {
     dialog.close();
     dialog.remove();
   }
   return () => {
     areHidden = false;
-    unanswered.forEach(open);
+    for (const dialog of unanswered.keys()) open(dialog);
   };
 };
+
+/** Presses the button of the newest dialog that leads back, if it has one. */
+export const goBackInAlert = (): void => [...unanswered.values()].at(-1)?.click();
 
 function open(dialog: HTMLDialogElement): void {
   document.body.append(dialog);

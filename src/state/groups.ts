@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import * as table from '@/services/groups/device-store/group-dao';
 import { createGroupsStore } from '@/services/groups/device-store/groups-store';
+import { onPrivacyMemberCount } from '@/services/groups/requests/privacy-group-roster';
 import { getAccountDb, openAccountDb } from './db/account-db';
 
 /** The whole store, to be passed to services. Other code imports the functions below. */
@@ -23,6 +24,7 @@ export const {
   isGroupDissolved,
   isMyGroupsReady,
   getMuteAllUntil,
+  getPrivateCount,
   upsertMyGroup,
   removeMyGroup,
   setGroupMembers,
@@ -35,6 +37,8 @@ export const {
   clearGroupsInMemory,
   clearGroupsForDid,
 } = groupsStore;
+
+onPrivacyMemberCount(groupsStore.setPrivateCount);
 
 export const useMyGroups = () => useSyncExternalStore(subscribeMyGroups, allMyGroups);
 

@@ -85,7 +85,13 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
         }
         barrier={barrier && <MuteBar text={barrier} showIcon={!membershipText} />}
         notice={isRecovering && <RecoveryBar />}
-        picker={<MentionPicker {...{ candidates, chosenIndex }} onPick={onPickMention} />}
+        picker={
+          <MentionPicker
+            {...{ candidates, chosenIndex }}
+            onPick={onPickMention}
+            onClose={mentions.stopSearch}
+          />
+        }
         field={{
           group: true,
           disabled: isRecovering,

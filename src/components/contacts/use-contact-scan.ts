@@ -47,8 +47,8 @@ export function useContactScan() {
   function fail(title: string, message: string, rescan: () => void): void {
     showAlert(t(title), t(message), [
       { label: t('重试'), onPress: rescan },
-      // The user may have left the page with the browser's Back button.
-      { label: t('返回'), onPress: () => isOpen() && leaveScanner() },
+      // In older browsers the Back button closes the page, but not the dialog above it.
+      { label: t('返回'), onPress: () => isOpen() && leaveScanner(), leadsBack: true },
     ]);
   }
 

@@ -115,7 +115,7 @@ export function MediaAlbum(props: Props) {
             )
           );
         })}
-        <MediaTransferOverlay progress={progress} failed={failed} onRetry={props.onRetry} />
+        <MediaTransferOverlay {...{ progress, failed, onLongPress }} onRetry={props.onRetry} />
         {isMissing && download.progress === undefined && !download.failed && (
           <Pressable
             role="button"
@@ -134,6 +134,7 @@ export function MediaAlbum(props: Props) {
             failed={download.failed}
             onRetry={download.retry}
             onCancel={download.cancel}
+            onLongPress={onLongPress}
           />
         )}
         {!frame.caption && (
@@ -148,7 +149,15 @@ export function MediaAlbum(props: Props) {
         )}
       </View>
       {frame.caption && (
-        <MediaCaption caption={frame.caption} time={time} status={mine ? status : undefined} />
+        <Pressable
+          // With the Tab key people already reach the picture, which opens the same menu.
+          tabIndex={-1}
+          delayLongPress={280}
+          onLongPress={onLongPress}
+          style={styles.caption}
+        >
+          <MediaCaption caption={frame.caption} time={time} status={mine ? status : undefined} />
+        </Pressable>
       )}
       {opened && (
         <MediaGalleryModal
@@ -174,23 +183,21 @@ interface CaptionProps {
 }
 
 const MediaCaption = ({ caption, time, status }: CaptionProps) => (
-  <View style={styles.caption}>
-    <MetaTail
-      a11yLabel={caption}
-      textStyle={styles.captionText}
-      ghost={metaTailGhost(time, receiptWidth(status), CAPTION_TIME_SIZE)}
-      meta={
-        <View style={styles.meta}>
-          <AppText raw style={styles.captionTime}>
-            {time}
-          </AppText>
-          <MessageReceipt status={status} />
-        </View>
-      }
-    >
-      {renderFluentEmojiText(caption, CAPTION_EMOJI_SIZE, 'album-caption')}
-    </MetaTail>
-  </View>
+  <MetaTail
+    a11yLabel={caption}
+    textStyle={styles.captionText}
+    ghost={metaTailGhost(time, receiptWidth(status), CAPTION_TIME_SIZE)}
+    meta={
+      <View style={styles.meta}>
+        <AppText raw style={styles.captionTime}>
+          {time}
+        </AppText>
+        <MessageReceipt status={status} />
+      </View>
+    }
+  >
+    {renderFluentEmojiText(caption, CAPTION_EMOJI_SIZE, 'album-caption')}
+  </MetaTail>
 );
 
 const styles = StyleSheet.create({
@@ -209,7 +216,11 @@ const styles = StyleSheet.create({
   },
   scrimMeta: { bottom: 7, paddingBottom: 0, position: 'absolute', right: 8 },
   scrimTime: { color: IMG_META_ON_SCRIM, fontSize: IMG_TIME_SIZE, lineHeight: IMG_TIME_LH },
-  caption: { paddingHorizontal: CAPTION_PADDING_H, paddingVertical: CAPTION_PADDING_V },
+  caption: {
+    cursor: 'auto',
+    paddingHorizontal: CAPTION_PADDING_H,
+    paddingVertical: CAPTION_PADDING_V,
+  },
   captionText: {
     color: CAPTION_COLOR,
     fontSize: CAPTION_FONT_SIZE,

@@ -22,6 +22,8 @@ interface Props {
    */
   downloadSize?: string;
   onCancel?: () => void;
+  /** Opens the message's menu, as on the picture below. */
+  onLongPress?: () => void;
 }
 
 /** Covers a picture while its file is transferred and shows the progress or the failure. */
@@ -32,6 +34,7 @@ export function MediaTransferOverlay({
   allowPreview = false,
   downloadSize,
   onCancel,
+  onLongPress,
 }: Props) {
   const t = useT();
   if (failed) {
@@ -43,7 +46,13 @@ export function MediaTransferOverlay({
         <AppText style={styles.retry}>重试</AppText>
       </>
     );
-    const button = { role: 'button', 'aria-label': t('重试'), onPress: onRetry } as const;
+    const button = {
+      role: 'button',
+      'aria-label': t('重试'),
+      delayLongPress: 280,
+      onLongPress,
+      onPress: onRetry,
+    } as const;
     return allowPreview ? (
       <Layer shade={0.28}>
         <Pressable {...button} style={styles.column}>

@@ -139,6 +139,7 @@ function VideoContent({ player, ...props }: Props & { player?: VideoPlayer }) {
           progress={loading ? video.progress : undefined}
           failed={failed}
           onRetry={video.open}
+          onLongPress={props.onLongPress}
           downloadSize={uri ? undefined : formatBytes(mediaItemSize(frame))}
         />
       )}

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import {
   CAPTION_COLOR,
   CAPTION_EMOJI_SIZE,
@@ -25,9 +25,17 @@ export function FileMessageBubble(props: Omit<MediaFileCardProps, 'presentation'
     <View style={[styles.bubble, props.mine ? styles.mine : styles.theirs]}>
       <MediaFileCard {...props} presentation="bubble" />
       {caption && (
-        <AppText raw aria-label={caption} style={styles.caption}>
-          {renderFluentEmojiText(caption, CAPTION_EMOJI_SIZE, 'file-caption')}
-        </AppText>
+        <Pressable
+          // With the Tab key people already reach the file, which opens the same menu.
+          tabIndex={-1}
+          delayLongPress={280}
+          onLongPress={props.onLongPress}
+          style={styles.caption}
+        >
+          <AppText raw aria-label={caption} style={styles.captionText}>
+            {renderFluentEmojiText(caption, CAPTION_EMOJI_SIZE, 'file-caption')}
+          </AppText>
+        </Pressable>
       )}
     </View>
   );
@@ -42,10 +50,13 @@ const styles = StyleSheet.create({
     boxShadow: BUBBLE_SHADOW_THEIRS,
   },
   caption: {
+    cursor: 'auto',
+    paddingBottom: CAPTION_PADDING_V,
+    paddingHorizontal: CAPTION_PADDING_H,
+  },
+  captionText: {
     color: CAPTION_COLOR,
     fontSize: CAPTION_FONT_SIZE,
     lineHeight: CAPTION_LINE_HEIGHT,
-    paddingBottom: CAPTION_PADDING_V,
-    paddingHorizontal: CAPTION_PADDING_H,
   },
 });

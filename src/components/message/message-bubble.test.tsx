@@ -101,6 +101,25 @@ test('a long press opens the menu, also on a quote, and so do a right click and 
   expect(onLongPress).toHaveBeenCalledTimes(4);
 });
 
+const ref = { ck: 'AAAA', nonce: 'AAAA', sha256: 'a'.repeat(64), size: 5 };
+const picture = { ref, mediaType: 'image', mime: 'image/png', w: 200, h: 200 };
+const file = { ref, mediaType: 'file', mime: 'application/pdf', name: 'map.pdf' };
+
+test.each([
+  ['the caption of a picture', { ...picture, caption: '湖' }, '湖'],
+  ['the caption of a file', { ...file, caption: '湖' }, '湖'],
+  ['a picture that was not sent', picture, '重试'],
+  ['an album that was not sent', { ...picture, items: [picture, picture] }, '重试'],
+])('a long press on %s opens the menu', async (_place, frame, text) => {
+  const { screen, onLongPress, onResend } = await show({
+    ...{ fromMe: true, status: text === '重试' ? 'failed' : 'sent' },
+    text: `\0\0media:${JSON.stringify(frame)}`,
+  });
+  await longPress(screen.getByText(text), 350);
+  expect(onLongPress).toHaveBeenCalledOnce();
+  expect(onResend).not.toHaveBeenCalled();
+});
+
 test('notes each receipt that reached the screen', async () => {
   const { change } = await show({ fromMe: true, status: 'sent' });
   await change({ status: 'delivered' });

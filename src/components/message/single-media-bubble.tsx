@@ -77,6 +77,7 @@ export function SingleMediaBubble({
         progress={status === 'sending' ? (message.progress ?? 0) : undefined}
         failed={status === 'failed'}
         onRetry={onResend}
+        onLongPress={onLongPress}
       />
       {isInGroup || !isVideo ? (
         videoMeta

@@ -1,3 +1,4 @@
+import { goBackInAlert } from '@/platform/alert.web';
 import type * as Phones from './back-button';
 import { isOfInputMethod } from './input-method';
 
@@ -57,7 +58,7 @@ function onNavigate(event: NavigateEvent): void {
   event.preventDefault();
   // The app's listener runs only after the `navigate` event. If it navigated back during the event,
   // the browser would count the steps from the page to which the back gesture leads.
-  if (!isAlert) setTimeout(() => callNewest() || closeWindow());
+  setTimeout(() => (isAlert ? goBackInAlert() : callNewest() || closeWindow()));
 }
 
 function callNewest(): boolean {
@@ -76,7 +77,7 @@ function newestHere(): Entry | undefined {
   );
 }
 
-/** While an alert is open, Escape and the back gesture do nothing: only its buttons close it. */
+/** While an alert is open, Escape does nothing, and the back gesture at most presses a button of it. */
 const isAlertOpen = (): boolean => document.querySelector('dialog[open]') !== null;
 
 function closeWindow(): void {

@@ -51,8 +51,8 @@ export function usePairConfirm() {
       if (signal.aborted) return;
       setDone(true);
       showAlert(t('已授权'), t('新设备将自动登录并同步会话。'), [
-        // The dialog stays open if the user leaves the page with the browser's Back button. Its
-        // button must then not go back once more.
+        // In older browsers the Back button closes the page, but not the dialog above it. The
+        // dialog's button must then not go back once more.
         { label: t('完成'), onPress: () => isOpen() && goBack() },
       ]);
     },

@@ -22,7 +22,7 @@ export const confirmNewIdentity = (outcome: Extract<RecoveryOutcome, string>): P
   new Promise((resolve) => {
     const { title, text } = QUESTIONS[outcome];
     showAlert(t(title), t(text), [
-      { label: t('返回'), onPress: () => resolve(false) },
+      { label: t('返回'), onPress: () => resolve(false), leadsBack: true },
       { label: t('创建新身份'), onPress: () => resolve(true) },
     ]);
   });

@@ -25,6 +25,11 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
   /** Where the field has to put the caret. Undefined once the field has done so. */
   const [selection, setSelection] = useState<{ start: number; end: number }>();
   const trigger = findMentionTrigger(text, caret);
+  /** The position of the "@" after which the user has closed the list of people. */
+  const [closedAt, setClosedAt] = useState<number>();
+  const isClosed = trigger !== null && trigger.at === closedAt;
+  // The list opens again for the next "@", even if that one stands in the same place.
+  if (closedAt !== undefined && !isClosed) setClosedAt(undefined);
 
   function take({ text: next, cursor, span }: ReturnType<typeof appendMention>): void {
     setMarked({ text: next, spans: [...remapMentions(text, next, spans), span] });
@@ -35,8 +40,10 @@ export function useDraftMentions(text: string, setText: (text: string) => void) 
 
   return {
     ...{ spans, selection },
-    /** The text that the user has typed after an "@". */
-    query: trigger?.query,
+    /** The text by which to search for people: what the user has typed after an "@". */
+    query: isClosed ? undefined : trigger?.query,
+    /** Offers nobody until the user types the next "@". */
+    stopSearch: (): void => setClosedAt(trigger?.at),
 
     /**
      * Moves the mentions along when the user types. Must be called before the field's text is

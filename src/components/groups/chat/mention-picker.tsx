@@ -5,6 +5,7 @@ import { CHAT_KEYBOARD_PROTECTED } from '@/components/chat/chat-keyboard-ids';
 import { IconGroupGlyph26 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { BoundedCell } from '@/components/ui/boundary';
+import { useBackPress } from '@/hooks/use-back-press';
 import { MENTION_ALL, type MentionCandidate } from '@/services/chat/codecs/mentions';
 import { C, R, S } from '@/theme/tokens';
 
@@ -25,10 +26,12 @@ interface Props {
   /** Index of the candidate that Enter would pick. */
   chosenIndex?: number;
   onPick: (candidate: MentionPickerCandidate) => void;
+  onClose: () => void;
 }
 
 /** Lists the people who can be mentioned, above the text field. */
-export function MentionPicker({ candidates, chosenIndex, onPick }: Props) {
+export function MentionPicker({ candidates, chosenIndex, onPick, onClose }: Props) {
+  useBackPress(candidates.length > 0, onClose);
   const list = useRef<FlatList<MentionPickerCandidate>>(null);
   useEffect(() => {
     if (chosenIndex === undefined) return;

@@ -27,7 +27,9 @@ export function useGroupConversation(conversation: Conversation) {
   const members = useGroupMembers(isMember ? groupId : '');
   const memberCount = useMemberCount(group);
   const signPub = useMySignPub(isPrivate ? groupId : '');
-  useGroupRefresh(isMember ? groupId : undefined, isPrivate);
+  // A line from the app may say that somebody has joined or left the group.
+  const newestLine = conversation.messages.findLast(({ system }) => system)?.id;
+  useGroupRefresh(isMember ? groupId : undefined, isPrivate, newestLine);
 
   const isRecovering = useGroupRecovering(groupId);
   const muteText = useMuteText({

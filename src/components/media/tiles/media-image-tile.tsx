@@ -101,6 +101,7 @@ export function MediaImageTile({
           failed={failed}
           onRetry={press}
           onCancel={progress === undefined ? undefined : own.cancel}
+          onLongPress={onLongPress}
           downloadSize={uri || !isRemote ? undefined : formatBytes(item.ref?.size)}
         />
       )}

@@ -44,8 +44,13 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
         return rows.map((row) => row.group_id);
       }),
 
-    loadGroupMembers: (db: AccountDb, groupId: string): Promise<GroupMember[]> =>
-      dbWrite(() => membersOf(db, groupId)),
+    /** The members of all groups in the list, in one query, because the start waits for them. */
+    loadMembers: (db: AccountDb): Promise<GroupMember[]> =>
+      dbWrite(async () => {
+        const sql = `SELECT * FROM group_member
+          WHERE group_id IN (SELECT group_id FROM my_group_ref)`;
+        return (await db.getAllAsync<MemberRow>(sql)).map(memberOf);
+      }),
 
     upsertMyGroup: (db: AccountDb, group: MyGroupRef): Promise<void> =>
       dbWrite(async () => {
@@ -163,7 +168,7 @@ function chunksOf<T>(items: readonly T[]): T[][] {
 export const {
   loadMyGroups,
   loadDissolvedGroupIds,
-  loadGroupMembers,
+  loadMembers,
   upsertMyGroup,
   removeMyGroup,
   replaceGroupMembers,

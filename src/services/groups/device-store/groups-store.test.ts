@@ -60,6 +60,32 @@ test('groups and members are there after a restart', async () => {
   expect(before.allMyGroups()).toEqual([]);
 });
 
+test('a private group has its last known number of members as soon as it is there', async () => {
+  const did = newDid();
+  const before = start();
+  await before.loadGroupsForDid(did);
+  before.upsertMyGroup(group(G));
+  before.upsertMyGroup(group(OTHER));
+  expect(before.getPrivateCount(G)).toBe(1);
+  before.setPrivateCount(G, 5);
+  before.setPrivateCount('left', 3);
+
+  const after = start();
+  const shown = vi.fn();
+  after.subscribeMyGroups(() => shown(after.isMyGroupsReady(), after.getPrivateCount(G)));
+  await after.loadGroupsForDid(did);
+  expect(shown.mock.calls).toEqual([
+    [false, 0],
+    [true, 5],
+  ]);
+  expect([OTHER, 'left'].map(after.getPrivateCount)).toEqual([1, 1]);
+  after.setPrivateCount(G, 5);
+  expect(shown).toHaveBeenCalledTimes(2);
+  await after.loadGroupsForDid(newDid());
+  after.upsertMyGroup(group(G));
+  expect(after.getPrivateCount(G)).toBe(1);
+});
+
 test('what did not change stays the same object and costs nothing', async () => {
   const { write, ...store } = start();
   await store.loadGroupsForDid(newDid());
@@ -115,6 +141,7 @@ test('a load that comes too late changes nothing', async () => {
 
 test('a roster is replaced as a whole, by its differences', async () => {
   const db = await openAccountDb(newDid());
+  await table.upsertMyGroup(db, group(G));
   const run = vi.spyOn(db, 'runAsync');
   const many = Array.from({ length: 250 }, (_, index) => member(`${index}`));
   await table.replaceGroupMembers(db, G, many);
@@ -125,7 +152,7 @@ test('a roster is replaced as a whole, by its differences', async () => {
   const next = [member('1', { role: 'owner' }), ...many.slice(2)];
   await table.replaceGroupMembers(db, G, next);
   expect(run).toHaveBeenCalledTimes(5);
-  const loaded = await table.loadGroupMembers(db, G);
+  const loaded = await table.loadMembers(db);
   expect(loaded).toHaveLength(249);
   expect(loaded.find(({ memberRef }) => memberRef === 'did:zq:1')?.role).toBe('owner');
 
@@ -134,5 +161,5 @@ test('a roster is replaced as a whole, by its differences', async () => {
   }
   run.mockResolvedValueOnce({ changes: 0 }).mockRejectedValueOnce(new Error('full'));
   await expect(table.replaceGroupMembers(db, G, [member('a')])).rejects.toThrow('full');
-  expect(await table.loadGroupMembers(db, G)).toHaveLength(249);
+  expect(await table.loadMembers(db)).toHaveLength(249);
 });

@@ -4,6 +4,7 @@ import { readAccountData } from '@/services/account/read-account-data';
 import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-types';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { type GroupDao, isSame } from './group-dao';
+import { noteMemberCount, readMemberCounts } from './known-member-counts';
 import { noteMuteAll, noteMutedMembers } from './known-mutes';
 import { createStoredRosters, logWriteFailure, type Members } from './stored-rosters';
 
@@ -19,6 +20,8 @@ interface Groups {
   isLoading: boolean;
   list: readonly MyGroupRef[];
   members: ReadonlyMap<string, Members>;
+  /** How many members the private groups have. Their `members` are empty. */
+  privateCounts: ReadonlyMap<string, number>;
   /** Groups that the user can't write to for now, because this device lacks their key. */
   recovering: ReadonlySet<string>;
   dissolved: ReadonlySet<string>;
@@ -29,6 +32,7 @@ const NONE: Groups = {
   isLoading: false,
   list: [],
   members: new Map(),
+  privateCounts: new Map(),
   recovering: new Set(),
   dissolved: new Set(),
 };
@@ -52,6 +56,11 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
   let lastLoad = 0;
 
   const change = (part: Partial<Groups>): void => groups.set({ ...groups.get(), ...part });
+
+  function isReady(): boolean {
+    const { owner, isLoading } = groups.get();
+    return owner !== null && !isLoading;
+  }
 
   function writable(): AccountDb | null {
     const { owner, isLoading } = groups.get();
@@ -79,17 +88,18 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
 
   async function read(did: Did): Promise<Partial<Groups>> {
     const db = await openAccountDb(did);
-    const [list, dissolved] = await Promise.all([
+    const [list, dissolved, everybody] = await Promise.all([
       table.loadMyGroups(db),
       table.loadDissolvedGroupIds(db),
+      table.loadMembers(db),
     ]);
-    const members = new Map<string, Members>();
-    for (const { groupId } of list) {
-      const loaded = await table.loadGroupMembers(db, groupId);
-      rosters.noteStored(loaded);
-      members.set(groupId, loaded);
-    }
-    return { list, members, dissolved: new Set(dissolved) };
+    const members = new Map<string, GroupMember[]>(list.map(({ groupId }) => [groupId, []]));
+    for (const member of everybody) members.get(member.groupId)?.push(member);
+    for (const loaded of members.values()) rosters.noteStored(loaded);
+    // Private groups are among those whose members aren't stored.
+    const unlisted = [...members.keys()].filter((groupId) => !members.get(groupId)?.length);
+    const privateCounts = await readMemberCounts(did, unlisted);
+    return { list, members, privateCounts, dissolved: new Set(dissolved) };
   }
 
   function clearGroupsInMemory(): void {
@@ -110,9 +120,22 @@ export function createGroupsStore({ openAccountDb, getAccountDb }: GroupsPorts, 
     /** Until when only the owner may write in the group. 0 if the whole group isn't muted. */
     getMuteAllUntil: (groupId: string): number => muteAll.get(groupId) ?? 0,
 
-    isMyGroupsReady(): boolean {
-      const { owner, isLoading } = groups.get();
-      return owner !== null && !isLoading;
+    isMyGroupsReady: isReady,
+
+    /**
+     * How many members a private group has, as far as this device knows. If it has never been told,
+     * only the user is counted. 0 until the groups are loaded.
+     */
+    getPrivateCount: (groupId: string): number =>
+      groups.get().privateCounts.get(groupId) ?? Number(isReady()),
+
+    /** Takes over the number of members that the server has named for a private group. */
+    setPrivateCount(groupId: string, count: number): void {
+      const { owner, list, privateCounts } = groups.get();
+      const isListed = list.some((group) => group.groupId === groupId);
+      if (!owner || !isListed || privateCounts.get(groupId) === count) return;
+      change({ privateCounts: new Map(privateCounts).set(groupId, count) });
+      void noteMemberCount(owner, groupId, count);
     },
 
     /** Whether this list of members from the server is already in memory and in the database. */

@@ -36,7 +36,10 @@ async function aGroup() {
 
 test('members find each other by keys, as long as they belong to the group', async () => {
   const { owner, member, groupId } = await aGroup();
+  const counted = vi.fn();
+  store.onPrivacyMemberCount(counted);
   const roster = await store.getPrivacyRoster(groupId, member);
+  expect(counted).toHaveBeenLastCalledWith(groupId, 2);
   expect(roster).toMatchObject({ count: 2 });
   const { members } = roster;
   expect(

@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { createListeners } from '@/lib/listeners';
 import type { GroupIdentity } from '@/services/crypto';
 import { b64ToHex, bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { postSignedRead } from '@/services/store/signed-request';
@@ -28,6 +29,13 @@ interface WireMember {
  * list comes first.
  */
 const rosters = new Map<string, Roster>();
+
+const counts = createListeners<[groupId: string, count: number]>(
+  '[groups] Member count not taken:',
+);
+
+/** Calls the listener with the number of members whenever the store has listed them. */
+export const onPrivacyMemberCount = counts.add;
 
 const keyOf = (groupId: string, { sign }: GroupIdentity): string =>
   `${groupId}:${bytesToHex(sign.publicKey)}`;
@@ -66,6 +74,7 @@ export async function getPrivacyRoster(
   if (revision && known?.revision && BigInt(revision) < BigInt(known.revision)) {
     throw new Error('privacyGroup.roster: stale member revision');
   }
+  counts.tell(groupId, count);
   const roster = { members: members.map(memberFrom), revision };
   // The revision alone doesn't prove that the list is unchanged: the store may have lied about
   // members before, under the same revision. So the lists are compared too.
