@@ -25,7 +25,10 @@ const STOPPED: AudioRouteSnapshot = { route: 'unknown', busy: false, ready: fals
 
 export interface AudioRoutePort {
   read(): Promise<string>;
-  /** Reports when an output is chosen. Returns the function that stops that. */
+  /**
+   * Calls the listener whenever the phone has switched the sound to another output. Returns the
+   * function that stops that.
+   */
   watch(listener: (route: string) => void): () => void;
   /** Asks for the loudspeaker or the earpiece. The platform may react late or not at all. */
   request(speakerOn: boolean, isActive: () => boolean): Promise<unknown>;

@@ -13,7 +13,7 @@ interface Props {
   on: boolean;
   alwaysMedium?: boolean;
   last?: boolean;
-  /** Draws the row paler, because the language can't be chosen yet. */
+  /** Draws the row paler, because the language has to be downloaded before it can be used. */
   dim?: boolean;
   onPress: () => void;
 }

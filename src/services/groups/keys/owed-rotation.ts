@@ -31,8 +31,8 @@ const read = (did: Did, groupId: string): Promise<unknown> =>
   kvGet(keyOf(did, groupId)).catch(() => null);
 
 /**
- * Notes that the group needs a new key. To remove a member, call this before the store does so, or
- * an interruption could lose the note. Never fails.
+ * Notes that the group needs a new key. To remove a member, call this before asking the server to
+ * remove them, or an interruption could lose the note. Never fails.
  */
 export const noteOwedRotation = (did: Did, groupId: string): Promise<void> =>
   kvSet(keyOf(did, groupId), UNDRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));

@@ -32,7 +32,8 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   }
 
   /**
-   * Adds entries to the record and stores it. If storing fails, the change is only kept in memory.
+   * Adds members to those who needn't be announced any more, and stores them all. If storing fails,
+   * the change is only kept in memory.
    */
   async function add({ key, entries }: Joins, added: readonly string[]): Promise<void> {
     for (const entry of added) entries.add(entry);
