@@ -46,8 +46,9 @@ export function HighlightedText({
   }
 
   if (isFile) {
+    const word = splitHighlight(text, keyword)?.match ?? '';
     return (
-      <MiddleCutText key={keyword} style={style} highlight={{ font: strongFont, render }}>
+      <MiddleCutText key={keyword} style={style} highlight={{ word, font: strongFont, render }}>
         {text}
       </MiddleCutText>
     );

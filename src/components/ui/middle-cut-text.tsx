@@ -5,8 +5,9 @@ import { AppText } from './app-text';
 interface Props {
   children: string;
   style?: StyleProp<TextStyle>;
-  /** Draws a word of the text in a way that stands out. */
+  /** Draws a word of the text in a way that stands out. In browsers, it stays in sight if there is room. */
   highlight?: {
+    word: string;
     /** The font of that word. It must not be narrower than the font of the text. */
     font: string;
     /** Draws the text, or the part of it that a browser shows. */

@@ -1,4 +1,11 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { splitGraphemes } from '@/lib/graphemes';
 import { AppText } from './app-text';
@@ -6,6 +13,11 @@ import type * as Phones from './middle-cut-text';
 
 /** Browsers may draw a text wider than they measure it, by up to this many pixels. */
 const ROUNDING = 0.5;
+
+/** How much of a text's end stays, in UTF-16 units, so that similar names can be told apart. */
+const SHORTEST_END = 8;
+
+type Highlight = ComponentProps<typeof Phones.MiddleCutText>['highlight'];
 
 interface Shorter {
   start: string;
@@ -26,7 +38,7 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
 
   function fit(): void {
     const element = whole.current as unknown as HTMLElement | null;
-    if (element) setShorter(shortened(children, element, highlight?.font));
+    if (element) setShorter(shortened(children, element, highlight));
   }
   useLayoutEffect(fit, [children]);
   // The text's width changes when its font has been loaded.
@@ -64,34 +76,53 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
 };
 
 /**
- * The text without its middle, or `null` if the element has room for the whole text. `font` is the
- * widest font in which a part of the text is drawn, if it isn't the element's own.
+ * The text without its middle, or `null` if the element has room for the whole text. If the middle
+ * has the highlighted word, what comes after the word is left out, and also what comes before it if
+ * the text's end would otherwise be too short.
  */
-function shortened(text: string, element: HTMLElement, font?: string): Shorter | null {
+function shortened(text: string, element: HTMLElement, highlight?: Highlight): Shorter | null {
   if (element.scrollWidth <= element.clientWidth) return null;
   const paper = document.createElement('canvas').getContext('2d');
   if (!paper) return null;
   const { fontFamily, fontSize, fontWeight, width } = getComputedStyle(element);
-  paper.font = `${fontWeight} ${fontSize} ${font ?? fontFamily}`;
+  paper.font = highlight
+    ? `bold ${fontSize} ${highlight.font}`
+    : `${fontWeight} ${fontSize} ${fontFamily}`;
+
+  const widthOf = (part: string): number => paper.measureText(part).width;
+
+  /** Leaves out as few characters as possible, at the given position or in the middle. */
+  function cut(characters: string[], position?: number): Shorter {
+    const without = (count: number): Shorter => {
+      const from = position ?? Math.ceil((characters.length - count) / 2);
+      const start = characters.slice(0, from).join('');
+      const end = characters.slice(from + count).join('');
+      const spareWidth = [start, '…', end].reduce(
+        (spare, part) => spare - widthOf(part),
+        Number.parseFloat(width) - ROUNDING,
+      );
+      return { start, end, spareWidth };
+    };
+    let [least, most] = [1, characters.length];
+    while (least < most) {
+      const count = Math.floor((least + most) / 2);
+      if (without(count).spareWidth >= 0) most = count;
+      else least = count + 1;
+    }
+    return without(least);
+  }
 
   const characters = [...splitGraphemes(text)];
-  const without = (count: number): Shorter => {
-    const cut = Math.ceil((characters.length - count) / 2);
-    const start = characters.slice(0, cut).join('');
-    const end = characters.slice(cut + count).join('');
-    const spareWidth = [start, '…', end].reduce(
-      (spare, part) => spare - paper.measureText(part).width,
-      Number.parseFloat(width) - ROUNDING,
-    );
-    return { start, end, spareWidth };
-  };
-  let [least, most] = [1, characters.length];
-  while (least < most) {
-    const count = Math.floor((least + most) / 2);
-    if (without(count).spareWidth >= 0) most = count;
-    else least = count + 1;
-  }
-  return without(least);
+  const middleCut = cut(characters);
+  const { word = '' } = highlight ?? {};
+  if (middleCut.start.includes(word) || middleCut.end.includes(word)) return middleCut;
+  const wordStart = [...splitGraphemes(text.slice(0, text.indexOf(word)))].length;
+  const wordEnd = wordStart + [...splitGraphemes(word)].length;
+  const cuts = [
+    cut(characters, wordEnd),
+    cut(['…', ...characters.slice(wordStart)], wordEnd - wordStart + 1),
+  ];
+  return cuts.find(({ end }) => end.length >= SHORTEST_END) ?? middleCut;
 }
 
 const styles = StyleSheet.create({
