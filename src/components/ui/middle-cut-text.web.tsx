@@ -15,7 +15,7 @@ import type * as Phones from './middle-cut-text';
 const ROUNDING = 0.5;
 
 /** How much of a text's end stays, in UTF-16 units, so that similar names can be told apart. */
-const SHORTEST_END = 8;
+const SHORTEST_END = 6;
 
 type Highlight = ComponentProps<typeof Phones.MiddleCutText>['highlight'];
 
@@ -77,8 +77,7 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
 
 /**
  * The text without its middle, or `null` if the element has room for the whole text. If the middle
- * has the highlighted word, what comes after the word is left out, and also what comes before it if
- * the text's end would otherwise be too short.
+ * has the highlighted word, other parts are left out instead.
  */
 function shortened(text: string, element: HTMLElement, highlight?: Highlight): Shorter | null {
   if (element.scrollWidth <= element.clientWidth) return null;
@@ -113,16 +112,21 @@ function shortened(text: string, element: HTMLElement, highlight?: Highlight): S
   }
 
   const characters = [...splitGraphemes(text)];
-  const middleCut = cut(characters);
-  const { word = '' } = highlight ?? {};
-  if (middleCut.start.includes(word) || middleCut.end.includes(word)) return middleCut;
+  const inMiddle = cut(characters);
+  if (!highlight?.word) return inMiddle;
+  const { word } = highlight;
   const wordStart = [...splitGraphemes(text.slice(0, text.indexOf(word)))].length;
   const wordEnd = wordStart + [...splitGraphemes(word)].length;
   const cuts = [
+    inMiddle,
     cut(characters, wordEnd),
+    cut(characters, 0),
+    // Without what comes before the word, and cut again after it.
     cut(['…', ...characters.slice(wordStart)], wordEnd - wordStart + 1),
   ];
-  return cuts.find(({ end }) => end.length >= SHORTEST_END) ?? middleCut;
+  const isGood = ({ start, end }: Shorter) =>
+    end.length >= SHORTEST_END && (start.includes(word) || end.includes(word));
+  return cuts.find(isGood) ?? inMiddle;
 }
 
 const styles = StyleSheet.create({
