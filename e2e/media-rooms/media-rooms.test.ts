@@ -1,7 +1,8 @@
 import { Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright';
+import { SignalResponse } from '@livekit/protocol';
+import { type Browser, chromium, type Page, type WebSocketRoute } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
@@ -74,16 +75,19 @@ async function setUp() {
     return person;
   }
 
-  async function join(identity: string, joining: Joining = {}) {
+  async function open(identity: string): Promise<Person> {
     // Members who only listen get the permissions too, so that tests send nothing into the local
     // network. Without them, the browser would announce a name there that stands for its address.
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
     await page.goto(`http://localhost:${site.port}`);
-    return connect({ identity, page }, joining);
+    return { identity, page };
   }
 
-  return { rooms, tickets, url, onPresence, connect, join };
+  const join = async (identity: string, joining: Joining = {}) =>
+    connect(await open(identity), joining);
+
+  return { rooms, tickets, url, onPresence, open, connect, join };
 }
 
 test('two hear and see each other, also after one has left and come back', async () => {
@@ -153,6 +157,47 @@ test('only the right key decodes, and a new one takes over', async () => {
   await expect.poll(() => decodedOfNextPackets(bob, ann)).toMatchObject({ pictures: 0 });
   await Promise.all([setKeys(bob, 'second', 17), setKeys(cat, 'second', 17)]);
   await Promise.all([receives(bob, ann), receives(cat, ann)]);
+});
+
+test('a device to which the server gives no name sends nothing, because nothing would be encrypted', async () => {
+  const { join } = await setUp();
+  await expect(join('')).rejects.toThrow('prevents the encryption');
+});
+
+test('what the user has turned off, the server cannot turn on', async () => {
+  const { rooms, open, connect } = await setUp();
+  const ann = await open('ann');
+  const sockets: WebSocketRoute[] = [];
+  await ann.page.routeWebSocket(/rtc/, (socket) => {
+    socket.connectToServer();
+    sockets.push(socket);
+  });
+  await connect(ann);
+
+  const isMuted = () =>
+    ann.page.evaluate(() =>
+      [...device.room().localParticipant.trackPublications.values()].map((each) => each.isMuted),
+    );
+  await ann.page.evaluate(async () => {
+    await device.room().localParticipant.setMicrophoneEnabled(false);
+    await device.room().localParticipant.setCameraEnabled(false);
+  });
+  for (const reconnects of [false, true]) {
+    if (reconnects) {
+      rooms.cutOff(ROOM, 'ann');
+      await expect.poll(() => eventsOf(ann)).toEqual(expect.arrayContaining(['reconnecting']));
+      await expect.poll(async () => (await eventsOf(ann)).at(-1)).toBe('connected');
+    }
+    const sids = await ann.page.evaluate(() => [
+      ...device.room().localParticipant.trackPublications.keys(),
+    ]);
+    for (const sid of sids) {
+      const message = { case: 'mute', value: { sid, muted: false } } as const;
+      sockets.at(-1)?.send(Buffer.from(new SignalResponse({ message }).toBinary()));
+    }
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(await isMuted()).toEqual([true, true]);
+  }
 });
 
 test('tracks come when they are asked for, and a camera can pause or go', async () => {

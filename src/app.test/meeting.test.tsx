@@ -89,12 +89,12 @@ function begin(hostDid: string, options?: Parameters<typeof beginConference>[5])
   return groupId;
 }
 
-function beInvited(meetingId: string, hostDid: string): void {
+function beInvited(meetingId: string, inviterDid: string, hostDid = inviterDid): void {
   const invite = {
     ...({ meetingId, mediaType: 'audio', hostDid, ts: Date.now() } as const),
     ...{ sfuWsUrl: '', sfuPeerId: '', mms: new Uint8Array(32), generation: 0 },
   };
-  noteInvite({ invite, originGroupId: '', inviterDid: hostDid });
+  noteInvite({ invite, originGroupId: '', inviterDid });
 }
 
 test('a group meets when somebody calls it', async () => {
@@ -181,6 +181,13 @@ test('an invitation can be ignored', async () => {
     '',
     [],
   ]);
+});
+
+test('an invitation names who has sent it, not whom their server calls the host', async () => {
+  const { screen } = await open('/', WITH_CALLS);
+  beInvited('false', BEN, CAT);
+  await expect.element(screen.getByText('Ben 邀请你加入语音会议')).toBeVisible();
+  clearPendingInvite();
 });
 
 test('an invitation that rings behind other pages leads back to itself', async () => {

@@ -81,10 +81,31 @@ function sizeOfJpeg(view: DataView): Size | null {
   }
 }
 
-const sizeOfGif = (view: DataView): Size | null =>
-  view.byteLength >= 10 && textAt(view, 0, 4) === 'GIF8'
-    ? { width: view.getUint16(6, true), height: view.getUint16(8, true) }
-    : null;
+/**
+ * Browsers make the picture as large as its first frame, even if the header names a smaller size.
+ */
+function sizeOfGif(view: DataView): Size | null {
+  if (view.byteLength < 10 || textAt(view, 0, 4) !== 'GIF8') return null;
+  const told = { width: view.getUint16(6, true), height: view.getUint16(8, true) };
+  try {
+    const colors = view.getUint8(10);
+    let at = 13 + (colors & 0x80 ? 3 << ((colors & 7) + 1) : 0);
+    // Extensions come before the frame. Each is a list of blocks that ends with an empty one.
+    while (view.getUint8(at) === 0x21) {
+      for (at += 2; view.getUint8(at) > 0; ) at += 1 + view.getUint8(at);
+      at += 1;
+    }
+    if (view.getUint8(at) !== 0x2c) return told;
+    const end = (start: number) => view.getUint16(start, true) + view.getUint16(start + 4, true);
+    return {
+      width: Math.max(told.width, end(at + 1)),
+      height: Math.max(told.height, end(at + 3)),
+    };
+  } catch {
+    // The file ends before its first frame.
+    return told;
+  }
+}
 
 function sizeOfBitmap(view: DataView): Size | null {
   if (view.byteLength < 26 || textAt(view, 0, 2) !== 'BM') return null;

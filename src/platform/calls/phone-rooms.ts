@@ -18,6 +18,7 @@ import { appState } from '@/platform/app-state';
 import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
 import { ringtone } from './call-native';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
+import { obeyOnlyTheUser } from './obey-only-the-user';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
 export { createLocalAudioTrack, createLocalVideoTrack };
@@ -45,6 +46,7 @@ export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
   // does so only in browsers that it knows, and on phones everybody would get the full size.
   // Nothing else that the app uses depends on this property.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
+  obeyOnlyTheUser(room);
   // `SfuRoom` also accepts tracks that don't come from the package for calls. Phones have no such
   // tracks, so the cast is safe.
   return room as Room & SfuRoom;

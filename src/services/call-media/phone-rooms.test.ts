@@ -47,6 +47,8 @@ vi.mock('livekit-client', () => ({
   Track: { Source: { Camera: 'camera' } },
   Room: class {
     localParticipant = {
+      engine: { removeAllListeners() {} },
+      setupEngine() {},
       getTrackPublication: () => ({
         videoTrack: {
           async pauseUpstream() {

@@ -97,10 +97,10 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
       return;
     }
     if (!publication.isEncrypted) {
-      // Only the server can have created an unencrypted track, in another participant's name. The
-      // app stops the track and also unsubscribes, because the server could unmute it.
+      // Only the server can have created an unencrypted track, in another participant's name.
+      // `track.stop` would only mute it, and the server could unmute it and go on sending.
       console.warn('[livekit] 拒收未加密的媒体', track.kind, participant.identity);
-      track.stop();
+      track.mediaStreamTrack.stop();
       publication.setSubscribed(false);
       return;
     }

@@ -373,6 +373,15 @@ test('another device of this account answers', async () => {
   expect(call.records[0]?.handled).toBeUndefined();
 });
 
+test('only the user answers, whatever the server of the caller says', async () => {
+  const call = setUpManager();
+  await call.ring();
+  const answeredBy = { did: ME, deviceId: MY_DEVICE };
+  await call.tell({ state: MEETING_STATE_ACTIVE, answeredBy });
+  expect(call.manager.getState().phase).toBe('ringing');
+  expect(call.media.connect).not.toHaveBeenCalled();
+});
+
 test.each([
   [ResultCode.RESULT_CODE_ANSWERED_ELSEWHERE, 'answered_elsewhere'],
   [ResultCode.RESULT_CODE_INVITE_EXPIRED, 'failed'],

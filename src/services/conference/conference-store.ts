@@ -153,8 +153,14 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       return state.meetingId !== '' && isHostedBySelf(state);
     },
 
+    /**
+     * Nobody becomes the host later, so a server that says so of this user is ignored. This device
+     * would otherwise tell the group in the user's name that their meeting has ended.
+     */
     setConferenceHost(hostDid: Did): void {
-      if (hostDid && hostDid !== conference.get().hostDid) change({ hostDid });
+      const { members, hostDid: before } = conference.get();
+      const isSelf = members.some((member) => member.isSelf && member.did === hostDid);
+      if (hostDid && hostDid !== before && !isSelf) change({ hostDid });
     },
 
     /**

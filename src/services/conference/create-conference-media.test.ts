@@ -115,12 +115,13 @@ test.each([
   { videoEnabled: true, text: '主持人已将你静音，并关闭了你的摄像头' },
   { videoEnabled: true, isPictureFirst: true, text: '主持人已将你静音，并关闭了你的摄像头' },
 ])('who is muted reads what ended: %o', async ({ videoEnabled, isPictureFirst, text }) => {
-  const { conference, store, enter, say } = setUp();
+  const { conference, store, media, enter, say } = setUp();
   await conference.connectConference(MEETING);
   enter({ did: SELF, videoEnabled });
   if (isPictureFirst) enter({ did: SELF });
   say([{ did: SELF, publishAllowed: false }]);
   expect(store.conferenceState().notice?.text).toBe(text);
+  expect(media.unpublishLocal.mock.calls).toEqual([['audio'], ['video']]);
 });
 
 test('a lost link shows until it is back', async () => {

@@ -209,6 +209,18 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     });
   }
 
+  /**
+   * The media server also takes the muted user's microphone and camera out of the room. But the
+   * host may have chosen that server, and the screen already shows them as off.
+   */
+  function onMutedByHost(isMuted: boolean): void {
+    participants.onMutedByHost(isMuted);
+    if (!isMuted) return;
+    for (const kind of ['audio', 'video'] as const) {
+      media.unpublishLocal(kind).catch(logFailure('[conference-media] 被静音后关闭设备失败:'));
+    }
+  }
+
   async function connect(
     meetingId: string,
     resolveName: (did: Did) => string,
@@ -221,7 +233,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       return 'failed';
     }
     unsubscribe();
-    const { announce, onMutedByHost } = participants;
+    const { announce } = participants;
     // Listens to the meeting's channel before sound and video are connected, because the meeting
     // can end in the meantime.
     stops.push(

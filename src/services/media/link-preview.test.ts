@@ -5,6 +5,10 @@ const URL = 'https://www.example.org/page';
 const TITLE = '<title>A page</title>';
 const REF = { ck: 'ck', nonce: 'nonce', sha256: 'a', size: 4 };
 const IMAGE = '<meta property="og:image" content="/a.jpg">';
+/** The beginning of a PNG. */
+const PICTURE = Uint8Array.from(atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB'), (byte) =>
+  byte.charCodeAt(0),
+);
 
 function setUp(page: Response | Error, image = new Response('')) {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -22,14 +26,45 @@ const html = (body: string, headers: Record<string, string> = {}) =>
   new Response(body, { headers: { 'content-type': 'text/html; charset=utf-8', ...headers } });
 
 test('the picture of a page travels as an object of its own', async () => {
-  const { fetchLinkPreview, fetch, uploadSealed } = setUp(html(IMAGE), new Response('jpeg'));
+  const { fetchLinkPreview, fetch, uploadSealed } = setUp(html(IMAGE), new Response(PICTURE));
   expect(await fetchLinkPreview(URL)).toEqual({ url: URL, siteName: 'example.org', image: REF });
   const withoutCookies = expect.objectContaining({ credentials: 'omit' });
   expect(fetch.mock.calls).toEqual([
     [URL, withoutCookies],
     ['https://www.example.org/a.jpg', withoutCookies],
   ]);
-  expect(uploadSealed).toHaveBeenCalledWith(new TextEncoder().encode('jpeg'));
+  expect(uploadSealed).toHaveBeenCalledWith(PICTURE);
+});
+
+test.each([
+  'http://192.168.1.1/wifi',
+  'http://router/a.png',
+  'http://printer.local/',
+  'http://127.0.0.1:8080/',
+  'http://[::1]/',
+  'http://[fd00::1]/',
+])('no page makes the phone ask %s', async (address) => {
+  const page = html(`${TITLE}<meta property="og:image" content="${address}">`);
+  const { fetchLinkPreview, fetch } = setUp(page, new Response(PICTURE));
+  expect(await fetchLinkPreview(URL)).toMatchObject({ title: 'A page' });
+  expect(fetch).toHaveBeenCalledOnce();
+});
+
+test('a page in the own network may show a picture from there', async () => {
+  const { fetchLinkPreview, fetch } = setUp(html(''), new Response(PICTURE));
+  fetch.mockResolvedValueOnce(html('<meta property="og:image" content="http://files.local/a">'));
+  expect(await fetchLinkPreview('http://wiki/page')).toMatchObject({ image: REF });
+});
+
+test('nothing of a page to which another page has led from outside is passed on', async () => {
+  const page = Object.defineProperty(html(TITLE), 'url', { value: 'http://192.168.1.1/' });
+  expect(await setUp(page).fetchLinkPreview(URL)).toBeNull();
+});
+
+test('what is no picture is not passed on as one', async () => {
+  const { fetchLinkPreview, uploadSealed } = setUp(html(TITLE + IMAGE), new Response('password'));
+  expect(await fetchLinkPreview(URL)).toMatchObject({ title: 'A page' });
+  expect(uploadSealed).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -53,7 +88,9 @@ test('of a page without end just the beginning is read', async () => {
 });
 
 test('a picture too large is left out', async () => {
-  const { fetchLinkPreview } = setUp(html(TITLE + IMAGE), new Response(new Uint8Array(307_201)));
+  const large = new Uint8Array(307_201);
+  large.set(PICTURE);
+  const { fetchLinkPreview } = setUp(html(TITLE + IMAGE), new Response(large));
   expect(await fetchLinkPreview(URL)).toEqual({
     ...{ url: URL, title: 'A page', siteName: 'example.org' },
   });

@@ -1,5 +1,7 @@
 import { fetchUnlogged } from '@/diagnostics/log-capture';
 import { logFailure } from '@/lib/errors';
+import { parseUrl } from '@/lib/linkify';
+import { pictureSize } from '@/lib/picture-size';
 import { readBodyStart } from '@/lib/read-body-start';
 import { decodeGbk } from '@/platform/storage/gbk';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
@@ -38,7 +40,7 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       // them.
       const options = { ...init, credentials: 'omit', signal: controller.signal } as const;
       const response = await ports.fetch(url, options);
-      return response.ok ? await read(response) : null;
+      return response.ok && !leadsHome(url, response.url) ? await read(response) : null;
     } finally {
       clearTimeout(timer);
     }
@@ -60,7 +62,9 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         ? null
         : readBodyStart(response, IMAGE_MAX_BYTES + 1),
     );
-    if (picture?.length && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
+    // The page chooses the address. Whatever answers there, only a picture is passed on.
+    const isPicture = picture && pictureSize(picture) !== null;
+    if (isPicture && picture.length <= IMAGE_MAX_BYTES) return ports.uploadSealed(picture);
   }
 
   return {
@@ -72,7 +76,9 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         const preview = parseOgTags(page, url);
         const address = ogImageUrl(page, url);
         const image =
-          address && (await fetchImage(address).catch(logFailure('[link] 缩略图处理失败:')));
+          address &&
+          !leadsHome(url, address) &&
+          (await fetchImage(address).catch(logFailure('[link] 缩略图处理失败:')));
         const found = image ? { ...preview, image } : preview;
         return isPreviewWorthSending(found) ? found : null;
       } catch (error) {
@@ -82,6 +88,18 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
     },
   };
 }
+
+/** Names and numbers of this device and of others in its network, such as the router. */
+const AT_HOME =
+  /^([^.:]+|.+\.(local|lan|home|internal|home\.arpa)|(0|10|127|169\.254|192\.168|172\.(1[6-9]|2\d|3[01]))(\.\d+)+|\[(::|f[cd]|fe[89ab]).*)\.?$/i;
+
+const isAtHome = (url: string): boolean => AT_HOME.test(parseUrl(url)?.hostname ?? '');
+
+/**
+ * Whether a page leads from elsewhere to an address in the user's own network. Other people would
+ * get the answer, which only the user can reach.
+ */
+const leadsHome = (from: string, to: string): boolean => !isAtHome(from) && isAtHome(to);
 
 /**
  * Decodes a web page. Older Chinese pages aren't in UTF-8, but their header or their first lines

@@ -256,6 +256,13 @@ test.each<[string, (server: ReturnType<typeof createSocket>) => void]>([
     'another instance',
     ({ say }) => say({ state: { snapshot: snapshotOf(2, { instanceId: id(7) }) } }),
   ],
+  [
+    'thousands of members',
+    ({ say }) => {
+      const member = { device: undefined, connected: true, publishAllowed: true };
+      say({ state: { snapshot: snapshotOf(2, { mediaMembers: Array(3000).fill(member) }) } });
+    },
+  ],
 ])('a server that sends %s is left for good', async (_, send) => {
   const { channel, join, connections } = setUp();
   const { server } = await join();

@@ -56,6 +56,11 @@ import { createMeetingRequests, REQUEST_TIMEOUT_MS } from './meeting-requests';
 import { createRoundTripTimes, type PushLog } from './round-trip-times';
 
 const RECONNECT_DELAY_MS = 500;
+/**
+ * Far more than a meeting has. A false server could name thousands, and drawing them would freeze
+ * the app.
+ */
+const MAX_MEMBERS = 200;
 /** If the server hasn't answered for this long, the connection counts as lost. */
 const IDLE_MS = 2 * CALL_HEARTBEAT_MS;
 
@@ -353,6 +358,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       const isMissing = next.state === MeetingState.MEETING_STATE_NOT_FOUND;
       if (next.meetingId !== meetingId) throw new Error('snapshot meeting mismatch');
       if (!STATES.includes(next.state)) throw new Error('invalid meeting state');
+      if (next.mediaMembers.length > MAX_MEMBERS) throw new Error('too many members');
       if (!isMissing && (next.instanceId.length !== 16 || next.stateVersion < 1n)) {
         throw new Error('invalid snapshot');
       }

@@ -39,13 +39,14 @@ export function useOpenInvite(): () => void {
   const pathname = usePathname();
   const nameOf = usePersonNameResolver();
   return () => {
-    const invite = pendingInvite()?.invite;
-    if (!invite) return;
+    const pending = pendingInvite();
+    if (!pending) return;
     router.push({
       pathname: '/call/conference',
       params: {
-        meetingId: invite.meetingId,
-        invitedBy: nameOf(invite.hostDid),
+        meetingId: pending.invite.meetingId,
+        // Not the host, whom the inviter's own media server could name falsely.
+        invitedBy: nameOf(pending.inviterDid),
         returnTo: conferenceReturnTarget(pathname),
       },
     });

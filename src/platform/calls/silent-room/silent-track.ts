@@ -13,11 +13,17 @@ export interface SilentTrack extends SfuLocalTrack {
 
 /** Stands in for a microphone or camera, or for a track received from somebody else. */
 export function createSilentTrack(kind: 'audio' | 'video', sid?: string): SilentTrack {
+  const mediaStreamTrack = {
+    enabled: true,
+    readyState: 'live',
+    stop: () => void Object.assign(mediaStreamTrack, { readyState: 'ended' }),
+  } as MediaStreamTrack;
   const track: SilentTrack = {
     kind,
     sid,
-    mediaStreamTrack: { enabled: true, readyState: 'live' } as MediaStreamTrack,
-    stop: () => void Object.assign(track.mediaStreamTrack, { readyState: 'ended' }),
+    mediaStreamTrack,
+    // As in rooms with real sound, this only mutes what is received.
+    stop: () => void Object.assign(mediaStreamTrack, { enabled: false }),
     async restartTrack() {},
     getRTCStatsReport: async () => undefined,
     volume: 1,

@@ -135,7 +135,7 @@ export function createCallEvents(ports: CallEventsPorts) {
     if (answeredBy && !isCaller && !equals(answeredBy.deviceId, deviceId)) {
       return finish({ result: 'answered_elsewhere' });
     }
-    if (answeredBy && (phase === 'calling' || phase === 'ringing' || phase === 'connecting')) {
+    if (answeredBy && (phase === 'calling' || phase === 'connecting')) {
       if (phase === 'calling') logConnectStage(meetingId, 'accept_received');
       timers.stopRinging();
       callMedia.startConnecting();

@@ -10,6 +10,7 @@ import {
 } from './call-event-ingress';
 import { callRefLink } from './call-ref-links';
 import { createCallTerminalStore } from './call-terminal-store';
+import { incomingCallHints } from './incoming-call-hints';
 
 const ME = `did:zq:${'a'.repeat(32)}`;
 const OTHER = `did:zq:${'b'.repeat(32)}`;
@@ -75,6 +76,21 @@ test('nobody keeps a call from ringing by using the number of its message before
   const stranger = { ...event.signal, peerDid: `did:zq:${'c'.repeat(32)}` };
   expect(await ingress.accept({ ...event, signal: stranger })).toBe('delivered');
   expect(await ingress.accept(anEvent('1'))).toBe('delivered');
+});
+
+test("a push that names a caller leads to nobody else's call", async () => {
+  const { ingress } = await setUp();
+  incomingCallHints.activateAccount(ME);
+  const now = serverTimeNow();
+  const push = { accountDid: ME, receivedAt: now, eventAt: now, media: 'audio' as const };
+  for (const ref of ['8', '9']) {
+    incomingCallHints.offer({ ...push, ref, callerDid: OTHER, source: 'unknown' });
+  }
+  const event = anEvent('8', 'call.group_invite');
+  const stranger = { ...event.signal, peerDid: `did:zq:${'c'.repeat(32)}` };
+  await ingress.accept({ ...event, signal: stranger });
+  await ingress.accept(anEvent('9', 'call.group_invite'));
+  expect([callRefLink('8'), callRefLink('9')]).toEqual([null, 'm']);
 });
 
 test('what could not be handed over is taken in anew, also by whoever waited for it', async () => {

@@ -8,6 +8,7 @@ import type { CallKind } from '@/services/relay/call-signal';
 import type { InboundCall } from '@/services/relay/dispatch/message-dispatcher';
 import { linkCallRef } from './call-ref-links';
 import { type CallTerminalStore, callTerminalStore } from './call-terminal-store';
+import { incomingCallHints } from './incoming-call-hints';
 import type { InboundCallSignal } from './signaling-client';
 
 export const CALL_EVENT_BUFFER_CAPACITY = 512;
@@ -183,7 +184,7 @@ export function createCallEventIngress({
       if (result === null) return accept(event);
       return result === 'foreign' || result === 'buffered' ? result : 'duplicate';
     }
-    if (isInvite(signal)) linkCallRef(ref, meetingId);
+    if (isInvite(signal) && isAnnounced(event)) linkCallRef(ref, meetingId);
     arriving.add(event);
     return underWay
       .run(key, () => takeIn(event))
@@ -281,6 +282,16 @@ export function createCallEventIngress({
  */
 const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
   [ref, bodyOf(peerDid), type === 'call.group_rekey' ? (signal.generation ?? 0) : ''].join('|');
+
+/**
+ * Whether the push that named this message, if there was one, named the same caller. Anyone can
+ * choose the reference of a message: otherwise a stranger's invite would be accepted as soon as it
+ * arrives, because the user has accepted a call from somebody else on a notification.
+ */
+function isAnnounced({ ref, signal }: CallEvent): boolean {
+  const push = incomingCallHints.snapshot().find((hint) => hint.ref === ref);
+  return !push?.callerDid || bodyOf(push.callerDid) === bodyOf(signal.peerDid);
+}
 
 /** An answer from another device of this user also stops the ringing here. */
 const isEnd = ({ type, fromSelf }: InboundCallSignal): boolean =>

@@ -162,6 +162,10 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
         const details = { snapshot: !!snapshot, expired, windows };
         return { reason: 'window-not-in-snapshot', details, removesNotification: false };
       }
+      // Nobody is invited to their own meeting. The inviter has chosen this server, which may lie.
+      if (invite.inviteWindow?.inviteeDids.includes(snapshot?.ownerDid ?? '')) {
+        return { reason: 'own-meeting', removesNotification: false };
+      }
       if (!session.otherDeviceJoined() && !session.ownMember()) return null;
       await admissions.consumeConferenceAdmission(invite);
       const details = { otherDevice: session.otherDeviceJoined() };

@@ -10,6 +10,7 @@ import { getGroupKey, putGroupKey, putGroupKeys, replaceGroupKey } from './group
 // be derived after somebody has joined, and members have only the store's word for that.
 //
 //     sent by a member ... in doubt; messages that it doesn't decrypt wait for the owner's key
+//     by an own device ... in doubt, too, but replaces another key in doubt
 //     derived ............ in doubt, too, unless it was derived for a message and decrypts it
 //     sent by the owner .. certain; replaces a key in doubt
 //
@@ -67,6 +68,23 @@ export const putMembersKey = (
     // The mark comes first, because a false key would otherwise count as certain after a crash.
     if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
     await putGroupKey(did, groupId, epoch, key);
+  });
+
+/**
+ * Stores a group key that another device of the user has sent. Unlike a member's, it replaces a key
+ * that may be false. It may still be false itself.
+ */
+export const putOwnDevicesKey = (
+  did: Did,
+  groupId: string,
+  epoch: number,
+  key: Uint8Array,
+): Promise<void> =>
+  inTurn(keyOf(did, groupId), async () => {
+    const isHeld = !!(await getGroupKey(did, groupId, epoch));
+    if (!isHeld) await setDoubt(keyOf(did, groupId), epoch, true);
+    const isInDoubt = await isKeyInDoubt(did, groupId, epoch);
+    await (isInDoubt ? replaceGroupKey : putGroupKey)(did, groupId, epoch, key);
   });
 
 /**

@@ -1,5 +1,5 @@
 import { type Did, didHex } from '@/lib/did';
-import { CodedError, logFailure } from '@/lib/errors';
+import { CodedError, logFailure, nothingIfDamaged } from '@/lib/errors';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { currentGroupKey, putGroupKey } from './group-keyring';
@@ -28,7 +28,7 @@ const DRAWN = true;
 const keyOf = (did: Did, groupId: string): string => `group-rotation.${didHex(did)}.${groupId}`;
 
 const read = (did: Did, groupId: string): Promise<unknown> =>
-  kvGet(keyOf(did, groupId)).catch(() => null);
+  kvGet(keyOf(did, groupId)).catch(nothingIfDamaged);
 
 /**
  * Notes that the group needs a new key. To remove a member, call this before asking the server to

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { isUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import type { MembershipVerdict, MyGroupIndexEntry } from '@/services/groups/requests/group-types';
 import { deleteMyGroupRef, listMyGroups } from '@/services/groups/requests/my-group-requests';
 import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
@@ -10,6 +11,16 @@ vi.mock('@/services/groups/requests/my-group-requests', () => ({
 }));
 vi.mock('@/services/groups/requests/my-privacy-group-requests', () => ({
   listMyPrivacyGroups: vi.fn(async () => []),
+}));
+
+vi.mock('@/services/groups/requests/group-roster', () => ({
+  cachedGroupMembers: (groupId: string) => [
+    {
+      memberRef: ME,
+      role: 'member',
+      source: groupId.includes('added') ? 'owner-add' : 'invite-v2',
+    },
+  ],
 }));
 
 const ME = `did:zq:${'a'.repeat(32)}`;
@@ -129,6 +140,13 @@ test('a group that comes back can be seen before anybody writes in it', async ()
   await restoreSocialFromStore(ME, options);
   const lines = ports.chats.appendSystemMessage.mock.calls;
   expect(lines).toEqual([['chat with current-3', expect.any(String), expect.any(Number)]]);
+});
+
+test('a group to which somebody has added the user stays an unasked one on a new phone', async () => {
+  const { options, restoreSocialFromStore } = setUp('current-added', 'current-joined');
+  await restoreSocialFromStore(ME, options);
+  expect(await isUnaskedGroup(ME, 'current-added')).toBe(true);
+  expect(await isUnaskedGroup(ME, 'current-joined')).toBe(false);
 });
 
 test('what nobody can decide is tried again after ever longer breaks', async () => {

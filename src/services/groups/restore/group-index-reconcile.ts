@@ -1,6 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
-import { type Did, didHex } from '@/lib/did';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createKeyedQueue } from '@/lib/keyed-queue';
@@ -11,6 +11,8 @@ import {
   setGroupVisibleFrom,
 } from '@/services/groups/device-store/group-visible-from';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
+import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
+import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
 import type {
   GroupIndexEntry,
   MembershipVerdict,
@@ -99,6 +101,10 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       if (!(await isCurrent())) return;
     } else {
       const { role, muted } = entry.ref;
+      // The devices that were there when the user was added have noted this. Calls in the group
+      // would otherwise ring here, even if the user allows only contacts to call.
+      if (wasAdded(groupId, did)) await noteUnaskedGroup(did, groupId);
+      if (!(await isCurrent())) return;
       groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
       chats.addGroupConversation(groupId, name);
       relay.refreshGroupSubs();
@@ -218,6 +224,15 @@ function entryLine({ kind, ref }: GroupIndexEntry): string | null {
   if (kind === 'privacy') return t('隐私群已创建 · 成员身份互相隐藏');
   return ref.role === 'owner' ? null : t('你加入了群聊');
 }
+
+/** Whether the group's owner has added the user, who hasn't joined by a link or an application. */
+const wasAdded = (groupId: string, did: Did): boolean =>
+  cachedGroupMembers(groupId, did).some(
+    ({ memberRef, role, source = '' }) =>
+      bodyOf(memberRef) === bodyOf(did) &&
+      role !== 'owner' &&
+      ['create', 'owner-add'].includes(source),
+  );
 
 const overKey = (did: Did, groupId: string): string => `group-over.${didHex(did)}.${groupId}`;
 

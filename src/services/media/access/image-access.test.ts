@@ -111,6 +111,10 @@ test.each([
   ['one behind blanks', '\ufeff \n<?xml version="1.0"?><svg/>'],
   ['a packed one', '\x1f\x8b\b\0\0\0\0\0\0'],
   ['a film of 4 billion pixels', 'GIF89a\xff\xff\xff\xff'],
+  [
+    'a film whose first picture has them',
+    `GIF89a\x01\0\x01\0\x80\0\0${'\0'.repeat(6)}!\xfe\x01x\0,\0\0\0\0\xff\xff\xff\xff`,
+  ],
   ['a bitmap of 4 billion', `BM${'\0'.repeat(12)}\x28\0\0\0\0\0\x01\0\0\0\xff\xff`],
   ['a JPEG of 4 billion behind a stray byte', '\xff\xd8 \xff\xc0\0\x11\b\xff\xff\xff\xff'],
   ['a photo of 4 billion', `\0\0\0\bftyp\0\0\0\x14ispe\0\0\0\0\0\x01\0\0\0\0\xff\xff`],

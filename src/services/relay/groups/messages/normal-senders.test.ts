@@ -74,3 +74,31 @@ test('who comes, goes and comes again silences no group, though somebody was onc
   await attempt;
   vi.useRealTimers();
 });
+
+test('a new phone does not write with a key that a removed member has, although it had none at first', async () => {
+  const [gil, hal] = [await signIn(network.config, 'gil'), await signIn(network.config, 'hal')];
+  const ida = await signIn(network.config, 'ida');
+  const { createEpochCatchUp } = await import('./epoch-catch-up');
+  const { createNormalSenders } = await import('./normal-senders');
+  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
+  const account = { session: () => ida.session, sameAccount: () => true, transport: () => ({}) };
+  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
+  const publishGroupReaction = vi.fn();
+  const { sendGroupReactionWire } = createNormalSenders({
+    ...{ account, epochs, groupStore: ida.groupStore, groupTransport: { publishGroupReaction } },
+    ...{ askForKey() {}, recoverReplacedKey() {} },
+  } as never);
+
+  const group = { ownerDid: gil.did, memberDids: [hal.did, ida.did], name: 'Walks' };
+  const { groupId } = await gil.normalGroups.createGroup(group);
+  await gil.normalGroups.removeGroupMember(groupId, hal.did);
+  const react = () => sendGroupReactionWire(groupId, `${'ab'.repeat(16)}:1`, '👍', 'add');
+  await expect(react()).rejects.toThrow('无群钥');
+
+  await ida.putKey(groupId, 0, new Uint8Array(32));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const late = react().catch(({ code }) => code);
+  for (let seconds = 0; seconds < 20; seconds += 1) await passTime(1000);
+  vi.useRealTimers();
+  expect([await late, publishGroupReaction.mock.calls]).toEqual(['ERR_GROUP_KEY_REPLACED', []]);
+});

@@ -165,7 +165,8 @@ export function createNormalSenders({
     if (!(await newestKey(session.did, groupId))) {
       // The owner's device searches for the missing key, and creates a new one if nobody has it.
       if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
-      throw new Error(`[group] ${groupId} 无群钥`);
+      // `look` had no key to check. A removed member may have the one that arrives next.
+      return epochs.doubt(groupId)(new Error(`[group] ${groupId} 无群钥`));
     }
     return asMember(transport, session, groupId, formerStampOf(session.deviceId, attempt));
   }

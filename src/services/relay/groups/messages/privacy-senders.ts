@@ -141,7 +141,8 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     const { key: sealing } = await newestKey(session, groupId, identity);
     if (!sealing) {
       if (isOwnerOf(groupId)) recoverAsOwner(groupId);
-      throw new Error('隐私群钥未就绪(等群主封钥)');
+      // `catchUp` had no key to check. A removed member may have the one that arrives next.
+      return epochs.doubt(groupId)(new Error('隐私群钥未就绪(等群主封钥)'));
     }
     const former = formerStampOf(devOf(identity), attempt);
     const member = { did: session.did, groupId, identity };

@@ -126,3 +126,10 @@ test('a line for an unreadable message does not stand for the message', async ()
   expect(await dao.existingMessageIds(db, ['dd:1', 'dd:2', 'dd:3'])).toEqual(['dd:1']);
   expect(await dao.existingMessageIds(db, [])).toEqual([]);
 });
+
+test("a group's message does not stand for one of another chat with the same id", async () => {
+  await db.execAsync(`
+    INSERT INTO conversation (id, kind, group_id, updated_at) VALUES ('g', 'group', 'ee', 0);
+    INSERT INTO message (id, conv_id, ts, created_at) VALUES ('dd:1', 'g', 0, 0);`);
+  expect(await dao.existingMessageIds(db, ['dd:1'])).toEqual([]);
+});

@@ -219,7 +219,8 @@ export function createPendingInboundDao({
 
     /**
      * Returns which of these messages are already in their conversations. A notice that stands in
-     * place of an unreadable message doesn't count.
+     * place of an unreadable message doesn't count. Neither do messages of groups, whose members can
+     * give theirs the id of any other message.
      */
     async existingMessageIds(
       db: AccountDb,
@@ -229,8 +230,9 @@ export function createPendingInboundDao({
       if (ids.length === 0) return [];
       return dbWrite(async () => {
         const rows = await db.getAllAsync<{ id: string }>(
-          `SELECT id FROM message
-           WHERE id IN (SELECT value FROM json_each(?)) AND coalesce(undecryptable, 0) = 0`,
+          `SELECT message.id FROM message JOIN conversation ON conversation.id = conv_id
+           WHERE message.id IN (SELECT value FROM json_each(?))
+             AND coalesce(undecryptable, 0) = 0 AND group_id IS NULL`,
           [JSON.stringify(ids)],
         );
         return rows.map(({ id }) => id);

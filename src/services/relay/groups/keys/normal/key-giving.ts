@@ -87,12 +87,13 @@ export function createKeyGiving(
     groupId: string,
     members: readonly Did[],
   ): Promise<number> {
+    const announcement = (await announcementKeyToShare(session.did, groupId)) ?? undefined;
     const current = await currentGroupKey(session.did, groupId);
     if (!current) {
       console.warn(`[relay-service] distributeGroupKey:本地无群钥 group=${groupId.slice(0, 8)}`);
       return 0;
     }
-    const frame = encodeKeyDistFrame({ groupId, ...current });
+    const frame = encodeKeyDistFrame({ groupId, ...current, announcement });
     const distribution = inDistribution.get(groupId);
     let given = 0;
     for (const [index, did] of members.entries()) {

@@ -11,7 +11,12 @@ import {
   applyAnnouncement,
   holdAnnouncementKey,
 } from '@/services/groups/announcements/announcement-reader';
-import { putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
+import {
+  isKeyInDoubt,
+  putMembersKey,
+  putOwnDevicesKey,
+  putOwnersKey,
+} from '@/services/groups/keys/doubtful-keys';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { getGroupKey } from '@/services/groups/keys/group-keyring';
@@ -86,13 +91,22 @@ export function createKeyIngest(
 
   /**
    * Whether the sender may give this key. The owner always may. Members may only give keys that
-   * this device lacks and that the group really has.
+   * this device lacks and that the group really has. The user's other devices may also replace a
+   * key that may be false.
    */
-  async function mayGive(sender: Did, group: GroupRecord, frame: KeyDistFrame, isHeld: boolean) {
+  async function mayGive(
+    self: Did,
+    sender: Did,
+    group: GroupRecord,
+    frame: KeyDistFrame,
+    isHeld: boolean,
+  ) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
+    const isOwnDevice = bodyOf(sender) === bodyOf(self);
+    const isWanted = !isHeld || (isOwnDevice && (await isKeyInDoubt(self, groupId, keyEpoch)));
     const isReal = GROUP_KEY_STEP ? keyEpoch <= group.keyEpoch : keyEpoch === group.keyEpoch;
-    return !isHeld && isReal && (await checkGroupMember(groupId, sender)).isMember;
+    return isWanted && isReal && (await checkGroupMember(groupId, sender)).isMember;
   }
 
   /**
@@ -176,7 +190,7 @@ export function createKeyIngest(
           }
           const former = await step(getGroupKey(self, groupId, keyEpoch));
           if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
-          const isAllowed = await step(mayGive(sender, group, frame, !!former));
+          const isAllowed = await step(mayGive(self, sender, group, frame, !!former));
           // Several members send a newcomer the same key. Once this device has it, `isAllowed` is
           // only true for the group's owner, and the same key from other members is skipped.
           if (!isAllowed && former && equals(former, frame.key)) return;
@@ -189,8 +203,9 @@ export function createKeyIngest(
           // Nobody else may replace a key that the owner has sent. On the owner's device nobody may
           // replace any key, because nobody else knows which one is right.
           const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
+          const putKey = bodyOf(sender) === bodyOf(self) ? putOwnDevicesKey : putMembersKey;
           const taken = await step(
-            ingestKeyDist(isFinal ? putOwnersKey : putMembersKey, people, bytes).catch((error) => {
+            ingestKeyDist(isFinal ? putOwnersKey : putKey, people, bytes).catch((error) => {
               // Fails if a valid key couldn't be stored, for example on a locked phone, so that its
               // message is tried again.
               if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;

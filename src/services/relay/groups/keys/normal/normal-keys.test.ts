@@ -37,8 +37,14 @@ async function aGroup(...members: KeyPhone[]): Promise<string> {
 /**
  * Sends a group key from one phone to another. Returns the epochs whose keys the receiver then has.
  */
-async function give(groupId: string, from: KeyPhone, to: KeyPhone, keyEpoch: number) {
-  const frame = encodeKeyDistFrame({ groupId, keyEpoch, key: new Uint8Array(32).fill(9) });
+async function give(
+  groupId: string,
+  from: KeyPhone,
+  to: KeyPhone,
+  keyEpoch: number,
+  key = new Uint8Array(32).fill(9),
+) {
+  const frame = encodeKeyDistFrame({ groupId, keyEpoch, key });
   await to.flows.ingestGroupKey(hexToBytes(bodyOf(from.did)), frame);
   return to.keysOf(groupId);
 }
@@ -331,6 +337,34 @@ test('whoever joins before the key of a removal is out gets none from before the
   expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [4]]);
 });
 
+test('whoever is let in while the owner is cut off can read the announcement later', async () => {
+  // The imported functions act for the phone that signed in last.
+  const newcomer = await signIn(network.config, 'newcomer');
+  const { refreshAnnouncement } = await import(
+    '@/services/groups/announcements/announcement-service'
+  );
+  const owner = await signIn(network.config, 'owner');
+  const { writeAnnouncement } = await import(
+    '@/services/groups/announcements/announcement-service'
+  );
+  const group = { ownerDid: owner.did, memberDids: [ben.did, cat.did], name: 'Walks' };
+  const { groupId } = await owner.normalGroups.createGroup(group);
+  const announcement = { selfDid: owner.did, groupId, isPrivacy: false, text: 'At nine' };
+  await writeAnnouncement(announcement);
+
+  owner.isOnline = false;
+  const epoch = await owner.normalGroups.removeGroupMember(groupId, ben.did);
+  await owner.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
+  await owner.normalGroups.addGroupMembers(groupId, [newcomer.did]);
+  await owner.flows.admitMembers(groupId, [{ did: newcomer.did }]);
+  owner.isOnline = true;
+  await owner.flows.recoverMissingGroupKey(groupId);
+  await vi.waitFor(async () => {
+    const { plain } = await refreshAnnouncement(newcomer.did, groupId, false);
+    expect(plain?.text).toBe('At nine');
+  });
+});
+
 test('members give only keys that are missing and that the group has', async () => {
   const groupId = await aGroup(ben);
   expect(await give(groupId, ben, ann, 2)).toEqual([0]);
@@ -359,6 +393,20 @@ test.each([
   expect(await cat.keyOf(groupId, epoch)).toEqual(right);
   await give(groupId, ben, cat, epoch);
   expect(await cat.keyOf(groupId, epoch)).toEqual(right);
+});
+
+test("a false key of a member gives way to that of the user's other phone", async () => {
+  const groupId = await aGroup(ben, cat);
+  await cat.clearKeys(groupId);
+  await give(groupId, ben, cat, 0);
+  const right = new Uint8Array(32).fill(8);
+  await give(groupId, cat, cat, 0, right);
+  expect(await cat.keyOf(groupId, 0)).toEqual(right);
+
+  // The owner's key is final.
+  await give(groupId, ann, cat, 0, right);
+  await give(groupId, cat, cat, 0);
+  expect(await cat.keyOf(groupId, 0)).toEqual(right);
 });
 
 test('a key that comes late brings nobody back into a group', async () => {
