@@ -6,6 +6,14 @@ import { bodyOf, type Did, normalizeDid } from './did';
  * harmless value or `undefined`.
  */
 
+declare const thing: unique symbol;
+
+/**
+ * The name of a message, a person or another thing, whose form has been checked. Only the functions
+ * in this file make one, so the compiler refuses a text that nobody has read.
+ */
+export type Name<Thing extends string> = string & { readonly [thing]: Thing };
+
 /**
  * The id of a group, a device or an identity: 16 bytes as lower-case hex digits, without "did:zq:".
  */
