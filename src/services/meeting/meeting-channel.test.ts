@@ -133,10 +133,11 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
       correctionMs = ms;
     },
 
-    async join(snapshot = snapshotOf(1)) {
+    async join(snapshot = snapshotOf(1), serverTime = NOW) {
       const opening = channel.open();
       const server = await connected();
-      server.say({ joinAck: { snapshot, serverTimeMs: BigInt(NOW), ticket: ticketOf('first') } });
+      const serverTimeMs = BigInt(serverTime);
+      server.say({ joinAck: { snapshot, serverTimeMs, ticket: ticketOf('first') } });
       return { server, first: await opening };
     },
   };
@@ -318,6 +319,15 @@ test('a call that rings outlives the discovery that the clock is ten minutes off
   await pass(6000, server);
   expect(statuses).toEqual(['joining', 'ready']);
   expect(channel.serverNow()).toBe(Date.now());
+});
+
+test('no server gets a join that is signed for a later day', async () => {
+  const { join, connected } = setUp();
+  const { server } = await join(snapshotOf(1), NOW + 10 * 365 * 24 * 3_600_000);
+  server.socket.onclose?.();
+  await vi.advanceTimersByTimeAsync(1000);
+  const again = await connected();
+  expect(Number(again.sent[0]?.join?.ts)).toBeLessThanOrEqual(Date.now());
 });
 
 test('gives up after 20 seconds, but not while sound and picture flow', async () => {

@@ -207,11 +207,14 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     async function knock(which: number): Promise<void> {
       await checkServer();
       if (!isCurrent(which)) return;
+      // A false server could name a time in years, and use the join signed for it until then. So
+      // the time is never later than the one that this device knows without the meeting's server.
+      const signedAt = Math.min(serverNow(), serverTimeNow());
       const unsigned: Join = {
         ...join,
         ...(hasReachedServer && ATTEND),
         nonce: meetingRequestId(),
-        ts: BigInt(Math.trunc(serverNow())),
+        ts: BigInt(Math.trunc(signedAt)),
       };
       const fields = { attempt: which, mode: JoinMode[unsigned.mode] };
       const signed = await steps.measureCallStep(
