@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createNotifLedger } from '@/services/push/notif-ledger';
 import { DEFAULT_NOTIFY_PREFS } from '@/services/push/notify-rules';
 import { handlePushMessage } from '@/services/push/receive/push-receiver';
@@ -10,7 +11,12 @@ import { createPushIntake } from './push-intake';
 
 const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
 const SENDER = new Uint8Array(32).fill(1);
-const MESSAGE: ChatMessage = { id: `${'01'.repeat(32)}:7`, fromMe: false, text: 'Hello', ts: 20 };
+const MESSAGE: ChatMessage = {
+  id: rowId(`${'01'.repeat(32)}:7`),
+  fromMe: false,
+  text: 'Hello',
+  ts: 20,
+};
 
 /** Ann's app is in the background. She has read her chat with Ben until `lastReadTs`. */
 function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
@@ -23,7 +29,7 @@ function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
   const presenter = {
     present: vi.fn(async (_: string) => {}),
     presentCall: async () => {},
-    dismiss: async () => {},
+    dismiss: vi.fn(async (_: string) => {}),
     setBadge: async () => {},
   };
   const contacts = { findContactByDid: async () => null };
@@ -56,8 +62,13 @@ function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
     fetchReadMarks: async () => {},
     onCall: async () => {},
   });
-  const ref = messageRefHex({ senderDeviceId: SENDER, senderSeq: 7 });
-  return { presenter, push: () => handlePushMessage({ v: '1', kind: '1', ref }, intake) };
+  return {
+    presenter,
+    push(senderSeq = 7) {
+      const ref = messageRefHex({ senderDeviceId: SENDER, senderSeq });
+      return handlePushMessage({ v: '1', kind: '1', ref }, intake);
+    },
+  };
 }
 
 test.each([
@@ -69,4 +80,11 @@ test.each([
   await push();
   await push();
   expect(presenter.present).toHaveBeenCalledTimes(count);
+});
+
+test('a push for a message that nobody has sent leaves nothing, whatever else is unread', async () => {
+  const { presenter, push } = setUp({});
+  await push(8);
+  expect(presenter.present).toHaveBeenCalledOnce();
+  expect(presenter.dismiss).toHaveBeenCalledOnce();
 });

@@ -89,8 +89,11 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     },
 
     isRead: ({ ref }) => sessions.isUnread(messageIdFromRef(ref) ?? '') === false,
-    isUnread: ({ ref }, sessionId) =>
-      sessions.isUnread(messageIdFromRef(ref) ?? '') ?? sessions.unreadIn(sessionId) > 0,
+    // Anyone can send a push in a contact's name. So in a 1:1 chat, other unread messages say nothing
+    // about this one: if it only arrives later, it notifies by itself, which texts of groups don't.
+    isUnread: (envelope, sessionId) =>
+      sessions.isUnread(messageIdFromRef(envelope.ref) ?? '') ??
+      (isForGroup(envelope) && sessions.unreadIn(sessionId) > 0),
 
     async sessionOf(envelope) {
       const target = await targetOf(envelope);

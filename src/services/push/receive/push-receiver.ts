@@ -44,8 +44,8 @@ export interface PushReceivePorts {
   /** Whether the message has already arrived and was read. */
   isRead(envelope: PushEnvelope): boolean;
   /**
-   * Whether the message is unread. If it isn't in memory, whether its conversation has unread
-   * messages.
+   * Whether the message has arrived and is unread. If a group's message isn't in memory, whether the
+   * group has unread messages.
    */
   isUnread(envelope: PushEnvelope, sessionId: string): boolean;
   localPerson(owner: Did, person: Did): Promise<NamedPerson | null>;
