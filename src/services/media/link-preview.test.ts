@@ -36,18 +36,35 @@ test('the picture of a page travels as an object of its own', async () => {
   expect(uploadSealed).toHaveBeenCalledWith(PICTURE);
 });
 
-test.each([
-  'http://192.168.1.1/wifi',
-  'http://router/a.png',
-  'http://printer.local/',
-  'http://127.0.0.1:8080/',
-  'http://[::1]/',
-  'http://[fd00::1]/',
-])('no page makes the phone ask %s', async (address) => {
+const AT_HOME = [
+  ['http://192.168.1.1/wifi', 'http://100.64.0.1/', 'http://2130706433/', 'http://0x7f.1:8080/'],
+  ['http://router/a.png', 'http://router./', 'http://printer.local/', 'http://a.localhost./'],
+  [
+    'http://[::1]/',
+    'http://[fd00::1]/',
+    'http://[::ffff:192.168.1.1]/',
+    'http://[64:ff9b::a00:1]/',
+  ],
+  ['http://192.168.1.\u200b1/', 'http://printer.ⓛocal/'],
+].flat();
+
+test.each(AT_HOME)('no page makes the phone ask %s', async (address) => {
   const page = html(`${TITLE}<meta property="og:image" content="${address}">`);
   const { fetchLinkPreview, fetch } = setUp(page, new Response(PICTURE));
   expect(await fetchLinkPreview(URL)).toMatchObject({ title: 'A page' });
   expect(fetch).toHaveBeenCalledOnce();
+});
+
+test.each([
+  'http://1.1.1.1/a',
+  'http://[2606:4700::1]/a',
+  'https://例え.中国/a',
+  'http://a.xn--p1ai/',
+])('a page may show the picture at %s', async (address) => {
+  const page = html(`<meta property="og:image" content="${address}">`);
+  expect(await setUp(page, new Response(PICTURE)).fetchLinkPreview(URL)).toMatchObject({
+    image: REF,
+  });
 });
 
 test('a page in the own network may show a picture from there', async () => {
@@ -56,9 +73,37 @@ test('a page in the own network may show a picture from there', async () => {
   expect(await fetchLinkPreview('http://wiki/page')).toMatchObject({ image: REF });
 });
 
-test('nothing of a page to which another page has led from outside is passed on', async () => {
+const redirect = (location: string) => new Response(null, { status: 302, headers: { location } });
+
+test('a page is followed to its new address, and its picture is looked for there', async () => {
+  const { fetchLinkPreview, fetch } = setUp(html(''));
+  fetch
+    .mockResolvedValueOnce(redirect('//m.example.org/b/'))
+    .mockResolvedValueOnce(html('<meta property="og:image" content="c.jpg">'))
+    .mockResolvedValueOnce(new Response(PICTURE));
+  expect(await fetchLinkPreview(URL)).toMatchObject({ url: URL, image: REF });
+  expect(fetch.mock.calls.map(([url]) => url)).toEqual([
+    ...[URL, 'https://m.example.org/b/', 'https://m.example.org/b/c.jpg'],
+  ]);
+});
+
+test.each([
+  ['into the own network', 'http://192.168.1.1/', 1],
+  ['without an end', URL, 21],
+])('a page that leads %s has no preview', async (_name, location, requests) => {
+  const { fetchLinkPreview, fetch } = setUp(redirect(location));
+  expect(await fetchLinkPreview(URL)).toBeNull();
+  expect(fetch).toHaveBeenCalledTimes(requests);
+});
+
+test('in browsers, which hide redirects, the address that has answered counts', async () => {
+  const hidden = Object.defineProperty(new Response(), 'type', { value: 'opaqueredirect' });
   const page = Object.defineProperty(html(TITLE), 'url', { value: 'http://192.168.1.1/' });
-  expect(await setUp(page).fetchLinkPreview(URL)).toBeNull();
+  const { fetchLinkPreview, fetch } = setUp(page);
+  fetch.mockResolvedValueOnce(hidden);
+  expect(await fetchLinkPreview(URL)).toBeNull();
+  fetch.mockResolvedValueOnce(hidden).mockResolvedValueOnce(html(TITLE));
+  expect(await fetchLinkPreview(URL)).toMatchObject({ title: 'A page' });
 });
 
 test('what is no picture is not passed on as one', async () => {

@@ -1,6 +1,5 @@
 import { fetchUnlogged } from '@/diagnostics/log-capture';
 import { logFailure } from '@/lib/errors';
-import { parseUrl } from '@/lib/linkify';
 import { pictureSize } from '@/lib/picture-size';
 import { readBodyStart } from '@/lib/read-body-start';
 import { decodeGbk } from '@/platform/storage/gbk';
@@ -14,6 +13,8 @@ import {
   ogImageUrl,
   parseOgTags,
 } from '@/services/chat/link-preview';
+import { followRedirects } from './follow-redirects';
+import { leadsHome } from './home-network';
 import { uploadSealed } from './objects/sealed-upload';
 
 const PAGE_MAX_BYTES = 4 * 1024 * 1024;
@@ -30,30 +31,33 @@ interface LinkPreviewPorts {
 export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
   async function request<T>(
     url: string,
-    init: RequestInit,
-    read: (response: Response) => Promise<T | null>,
+    headers: Record<string, string>,
+    read: (response: Response, address: string) => Promise<T | null>,
   ): Promise<T | null> {
     const controller = new AbortController();
     const timer = setTimeout(() => controller.abort(), FETCH_TIMEOUT_MS);
     try {
-      // Without this option phones would store the page's cookies, and all identities would share
+      // Without `credentials` phones would store the page's cookies, and all identities would share
       // them.
-      const options = { ...init, credentials: 'omit', signal: controller.signal } as const;
-      const response = await ports.fetch(url, options);
-      return response.ok && !leadsHome(url, response.url) ? await read(response) : null;
+      const options = { headers, credentials: 'omit', signal: controller.signal } as const;
+      const found = await followRedirects(ports.fetch, url, options);
+      return found && (await read(found.response, found.address));
     } finally {
       clearTimeout(timer);
+      // Phones would go on loading what nobody has read, and keep it in memory.
+      controller.abort();
     }
   }
 
   const fetchPage = (url: string) =>
-    request(url, { headers: { Accept: 'text/html' } }, async (response) => {
+    request(url, { Accept: 'text/html' }, async (response, address) => {
       const type = response.headers.get('content-type') ?? '';
       if (!/text\/html|application\/xhtml/i.test(type)) return null;
       if (announcedBytes(response) > PAGE_MAX_BYTES) return null;
       // `FETCH_MAX_BYTES` counts characters. Each takes at most three bytes in the supported
       // encodings.
-      return decodePage(await readBodyStart(response, 3 * FETCH_MAX_BYTES), type);
+      const html = decodePage(await readBodyStart(response, 3 * FETCH_MAX_BYTES), type);
+      return { html, address };
     });
 
   async function fetchImage(url: string): Promise<FrameMediaRef | undefined> {
@@ -73,12 +77,12 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
       try {
         const page = await fetchPage(url);
         if (!page) return null;
-        const preview = parseOgTags(page, url);
-        const address = ogImageUrl(page, url);
+        const preview = parseOgTags(page.html, url);
+        const picture = ogImageUrl(page.html, page.address);
         const image =
-          address &&
-          !leadsHome(url, address) &&
-          (await fetchImage(address).catch(logFailure('[link] 缩略图处理失败:')));
+          picture &&
+          !leadsHome(page.address, picture) &&
+          (await fetchImage(picture).catch(logFailure('[link] 缩略图处理失败:')));
         const found = image ? { ...preview, image } : preview;
         return isPreviewWorthSending(found) ? found : null;
       } catch (error) {
@@ -88,18 +92,6 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
     },
   };
 }
-
-/** Names and numbers of this device and of others in its network, such as the router. */
-const AT_HOME =
-  /^([^.:]+|.+\.(local|lan|home|internal|home\.arpa)|(0|10|127|169\.254|192\.168|172\.(1[6-9]|2\d|3[01]))(\.\d+)+|\[(::|f[cd]|fe[89ab]).*)\.?$/i;
-
-const isAtHome = (url: string): boolean => AT_HOME.test(parseUrl(url)?.hostname ?? '');
-
-/**
- * Whether a page leads from elsewhere to an address in the user's own network. Other people would
- * get the answer, which only the user can reach.
- */
-const leadsHome = (from: string, to: string): boolean => !isAtHome(from) && isAtHome(to);
 
 /**
  * Decodes a web page. Older Chinese pages aren't in UTF-8, but their header or their first lines
