@@ -64,11 +64,9 @@ test.each([
   expect(ogImageUrl('', PAGE)).toBeNull();
 });
 
-test.each(['<meta ', '<meta "', "<meta a='", '<title>', '<title ', '<meta a=', '&#'])(
-  'a page made of %s ends soon',
-  { timeout: 5000 },
-  (piece) => {
-    const html = piece.repeat(FETCH_MAX_BYTES / piece.length);
-    expect(parseOgTags(html, PAGE)).toEqual({ url: PAGE, siteName: 'example.org' });
-  },
-);
+test.each([
+  ...['<meta ', '<meta "', "<meta a='", '<title>', '<title ', '<meta a=', '&#', 'name="" '],
+])('a page made of %s ends soon', { timeout: 5000 }, (piece) => {
+  const rest = piece.repeat((16 * FETCH_MAX_BYTES) / piece.length);
+  expect(parseOgTags(`<meta ${rest}>`, PAGE)).toEqual({ url: PAGE, siteName: 'example.org' });
+});

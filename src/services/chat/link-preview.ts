@@ -93,11 +93,11 @@ function readMetaTags(html: string): (property: string) => string {
     const attributes = [...inner.matchAll(ATTRIBUTE)].map(
       ([, name = '', double, single]) => [name.toLowerCase(), double ?? single ?? ''] as const,
     );
-    const isContent = ([name]: readonly [string, string]) => name === 'content';
-    const content = attributes.find(isContent)?.[1];
+    const contentAt = attributes.findIndex(([name]) => name === 'content');
+    const content = attributes[contentAt]?.[1];
     const properties = attributes.flatMap(([name, value], index) =>
       name === 'property' || name === 'name'
-        ? [{ value: value.toLowerCase(), isFirst: index < attributes.findIndex(isContent) }]
+        ? [{ value: value.toLowerCase(), isFirst: index < contentAt }]
         : [],
     );
     return { content, properties };
