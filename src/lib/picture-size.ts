@@ -1,8 +1,13 @@
 /**
- * The largest picture that is drawn. A small file can unpack to more than a phone's memory, and
- * hardly any camera makes larger pictures.
+ * A small file can unpack to more than a phone's memory. Only cameras make pictures this large, and
+ * they write JPEG and HEIC.
  */
-const MOST_PIXELS = 200_000_000;
+const MOST_PHOTO_PIXELS = 200_000_000;
+/**
+ * The limit for all other kinds. They unpack to some 300 MB within a second or two, films to twice
+ * that. A finely scanned page has 35 million pixels.
+ */
+const MOST_PIXELS = 50_000_000;
 
 /**
  * Bytes that may precede the first tag of an SVG file in any encoding: blanks and byte-order marks.
@@ -35,7 +40,23 @@ export function pictureSize(file: Uint8Array): Size | null {
 export function isHarmlessPicture(file: Uint8Array): boolean {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
   const size = pictureSize(file) ?? sizeOfGif(view) ?? sizeOfBitmap(view) ?? sizeOfHeic(file, view);
-  return size ? size.width * size.height <= MOST_PIXELS : !isDrawing(file, view);
+  if (!size) return !isDrawing(file, view);
+  return size.width * size.height <= (isPhoto(view) ? MOST_PHOTO_PIXELS : MOST_PIXELS);
+}
+
+/** "avif" and "avis", as numbers. */
+const AVIF = [0x61766966, 0x61766973];
+
+/** Whether the file is a JPEG or HEIC. AVIF looks like HEIC, but names itself in its first part. */
+function isPhoto(view: DataView): boolean {
+  if (view.getUint16(0) === 0xffd8) return true;
+  if (textAt(view, 4, 4) !== 'ftyp') return false;
+  const told = view.getUint32(0);
+  const end = Math.min(told < 8 ? view.byteLength : told, view.byteLength);
+  for (let at = 8; at + 4 <= end; at += 4) {
+    if (AVIF.includes(view.getUint32(at))) return false;
+  }
+  return true;
 }
 
 const textAt = (view: DataView, start: number, length: number): string =>
@@ -83,6 +104,7 @@ function sizeOfJpeg(view: DataView): Size | null {
 
 /**
  * Browsers make the picture as large as its first frame, even if the header names a smaller size.
+ * They cut later frames to that size. In a PNG or WebP no frame can exceed the header's size.
  */
 function sizeOfGif(view: DataView): Size | null {
   if (view.byteLength < 10 || textAt(view, 0, 4) !== 'GIF8') return null;

@@ -92,7 +92,7 @@ test.each([
   [200, true, true],
   [6000, true, false],
   [6000, false, true],
-  [30_000, false, false],
+  [8000, false, false],
 ])(
   'a picture of %s pixels on each side, that comes by itself: %s, shows: %s',
   async (side, isSmall, shows) => {
@@ -106,6 +106,10 @@ test.each([
   },
 );
 
+/** The beginning of a picture of 14,000 × 14,000 pixels in the format that HEIC and AVIF share. */
+const largeAs = (kind: string) =>
+  `\0\0\0\x14ftypmif1\0\0\0\0${kind}\0\0\0\x14ispe\0\0\0\0${'\0\0\x36\xb0'.repeat(2)}`;
+
 test.each([
   ['a drawing', '<svg xmlns="http://www.w3.org/2000/svg"/>'],
   ['one behind blanks', '\ufeff \n<?xml version="1.0"?><svg/>'],
@@ -117,11 +121,20 @@ test.each([
   ],
   ['a bitmap of 4 billion', `BM${'\0'.repeat(12)}\x28\0\0\0\0\0\x01\0\0\0\xff\xff`],
   ['a JPEG of 4 billion behind a stray byte', '\xff\xd8 \xff\xc0\0\x11\b\xff\xff\xff\xff'],
+  ['an AVIF of 196 million, which no camera writes', largeAs('avif')],
   ['a photo of 4 billion', `\0\0\0\bftyp\0\0\0\x14ispe\0\0\0\0\0\x01\0\0\0\0\xff\xff`],
 ])('%s is no picture of a message', async (_, text) => {
   const bytes = text.includes('<') ? Buffer.from(text) : Buffer.from(text, 'latin1');
   const { resolveImageUri, ref } = setUp(new Uint8Array(bytes));
   await expect(resolveImageUri(ref)).rejects.toMatchObject({ code: 'ERR_IMAGE_PIXELS' });
+});
+
+test.each([
+  ['JPEG', '\xff\xd8\xff\xc0\0\x11\b\x36\xb0\x36\xb0'],
+  ['HEIC', largeAs('heic')],
+])('a camera’s %s of 196 million pixels is shown', async (_, text) => {
+  const { resolveImageUri, ref } = setUp(new Uint8Array(Buffer.from(text, 'latin1')));
+  expect(await resolveImageUri(ref)).toMatch(/\.img$/);
 });
 
 test('a drawing that an earlier version of the app has stored is not shown', async () => {
