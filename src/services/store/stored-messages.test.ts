@@ -125,6 +125,24 @@ test('a place in the future is asked about once, and stays if its message is the
   expect(places).toEqual(['7', '0', '7']);
 });
 
+test('messages behind empty pages come with the same pull, but endless empty pages end', async () => {
+  const placeOf = (seq: number) => encodeCursor(new Uint8Array(10), new Uint8Array(16), seq);
+  let [messagesFrom, requests] = [3, 0];
+  vi.stubGlobal('fetch', async (_url: string, { body }: { body: string }) => {
+    requests += 1;
+    const from = Number(JSON.parse(body).startToPullIndex?.senderSeq ?? 0);
+    const messages = from >= messagesFrom ? [{ timestamp: '7' }] : [];
+    return Response.json({ messages, maxPullIndex: placeOf(from + 1), reachedEnd: false });
+  });
+  const pull = () =>
+    pullMessages('https://partial.example', { did: '', deviceId: '', sessionId: '', limit: 50 });
+  expect(await pull()).toMatchObject({ messages: [{ timestamp: '7' }], maxPullIndex: placeOf(4) });
+  [messagesFrom, requests] = [Number.POSITIVE_INFINITY, 0];
+  // The next pull begins where this one did, because the store may have made up the place.
+  expect(await pull()).toEqual({ messages: [], reachedEnd: false });
+  expect(requests).toBeLessThan(200);
+});
+
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {
   const hang = async () => Promise.reject(new ServiceError('ERR_TIMEOUT', 'no answer'));
   const read = (task: () => Promise<unknown>) =>

@@ -7,7 +7,7 @@ import { inBackgroundLane } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
 import { postProto } from './post-proto';
-import { cursorBehind, isFarAhead } from './received-cursor';
+import { cursorBehind, isFarAhead, receivedCursor } from './received-cursor';
 
 export * from './background-lane';
 export * from './message-type-names';
@@ -121,7 +121,37 @@ const NO_DEVICE = bytesToB64(new Uint8Array(16));
  */
 const MOST_MESSAGES = 200;
 
+/**
+ * How many empty pages one pull follows, and for how long. A store may answer with empty pages for
+ * ever.
+ */
+const MOST_EMPTY_PAGES = 100;
+const EMPTY_PAGES_MS = 10_000;
+
+/**
+ * Fetches the next page that has messages. A store that searches only a part of its data for each
+ * request may answer with an empty page, and say where to go on. Such a place isn't part of the
+ * result, because nothing shows that it is right: the next pull begins at the last known message.
+ */
 async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
+  const { startToPullIndex: before } = request;
+  const begunAt = nowMonotonic();
+  let from = before;
+  for (let pages = 1; ; pages += 1) {
+    const place = from && { startToPullIndex: from };
+    const { maxPullIndex, ...reply } = await askForPage(baseUrl, { ...request, ...place });
+    if (reply.messages?.length) {
+      const cursor = cursorBehind({ ...reply, maxPullIndex }, before);
+      return { ...reply, ...(cursor && { maxPullIndex: cursor }) };
+    }
+    const next = reply.reachedEnd ? undefined : receivedCursor(maxPullIndex);
+    const isLast = pages > MOST_EMPTY_PAGES || nowMonotonic() - begunAt > EMPTY_PAGES_MS;
+    if (!next || isLast || isSamePlace(next, from)) return reply;
+    from = next;
+  }
+}
+
+async function askForPage(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
   const limit = Math.min(request.limit, mostOnPage);
   const askedAt = nowMonotonic();
   const page = postProto<PullReply>(baseUrl, '/v1/messages', { ...request, limit });
@@ -137,10 +167,13 @@ async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<
   // be quick only because it is short.
   const isQuick = !reply.reachedEnd && nowMonotonic() - askedAt < QUICK_MS;
   if (isQuick) mostOnPage = Math.max(mostOnPage, 2 * limit);
-  const { maxPullIndex: _, ...rest } = reply;
-  const cursor = cursorBehind(reply, request.startToPullIndex);
-  return { ...rest, ...(cursor && { maxPullIndex: cursor }) };
+  return reply;
 }
+
+const isSamePlace = (one: PullCursor, other: PullCursor | undefined): boolean =>
+  one.hlc === other?.hlc &&
+  one.senderDeviceId === other.senderDeviceId &&
+  one.senderSeq === other.senderSeq;
 
 export const listReactions = (
   baseUrl: string,
