@@ -13,6 +13,7 @@ test.each([
   ['but the app can be started so', 'quendaapp://', true, 'quendaapp://'],
   ['Apple answers the sign-in', 'QUENDAAPP:///apple-callback#y', false, ''],
   ['also when that starts the app', 'quendaapp://apple-callback?code=x', true, ''],
+  ['a link that would hold up the app is ignored', `/mine?${'a&'.repeat(5000)}`, true, ''],
 ])('%s: %s', (_, path, initial, opened) => {
   expect(redirectSystemPath({ path, initial })).toBe(opened);
 });

@@ -1,4 +1,6 @@
 const SCHEME = /^quendaapp:\/\//i;
+/** The router takes quadratic time to read a link: 43 s for 40,000 letters. No page needs more. */
+const MOST_LETTERS = 8000;
 
 interface Link {
   path: string;
@@ -8,6 +10,7 @@ interface Link {
 
 /** Returns the path to open for a link from outside, or "" to stay on the current page. */
 export function redirectSystemPath({ path, initial }: Link): string {
+  if (path.length > MOST_LETTERS) return '';
   const target = withoutQuery(path).replace(SCHEME, '').replace(/^\/+/, '');
   if (target === 'apple-callback') {
     console.log('[native-intent] → Apple 网页登录回调(auth session 消费),取消导航');
