@@ -24,6 +24,8 @@ test.each([
   ['看https://a.b/c……谢谢，https://a.b/d——好', ['https://a.b/c', 'https://a.b/d']],
   ['انظر https://a.b/c، ثم https://a.b/d؟', ['https://a.b/c', 'https://a.b/d']],
   ['https://a.b/Michelson–Morley', [`https://a.b/${encodeURI('Michelson–Morley')}`]],
+  // The invisible marks would draw the second link before the first.
+  ['https://e.co/a\u200f?\u200fhttps://bank.com', ['https://e.co/a', 'https://bank.com/']],
   ['', []],
 ])('the links in %j', (text, urls) => {
   const segments = linkifySegments(text);

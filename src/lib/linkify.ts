@@ -1,8 +1,10 @@
+import { DIRECTION_MARK } from './direction-marks';
+
 /**
  * Characters that end a link. Quotes, dashes, full-width punctuation and emoji often follow it
- * without a space.
+ * without a space. Direction marks could make a link look like one to another site.
  */
-const ENDS = String.raw`\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
+const ENDS = String.raw`${DIRECTION_MARK}\s<>"'\]«»—…\u201C-\u201F\u3000-\u303F\uFF00-\uFFEF\p{Extended_Pictographic}`;
 /**
  * Thai, Japanese, Chinese and Korean letters. In these languages the sentence may continue directly
  * after a link.

@@ -1,3 +1,5 @@
+import { DIRECTION_MARKS } from './direction-marks';
+
 export interface NamedPerson {
   remark?: string | null;
   nickname?: string | null;
@@ -14,11 +16,6 @@ export function personName(person: NamedPerson | null | undefined, fallback: str
     person?.remark?.trim() || person?.nickname?.trim() || (username && `@${username}`) || fallback
   );
 }
-
-/**
- * These characters change the direction of text, so that "exe.pdf" could really be an "fdp.exe".
- */
-export const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 
 /** Matches a visible character. The listed letters are drawn as blanks, so they don't count. */
 const VISIBLE = /[^\s\p{Cf}\u115F\u1160\u2800\u3164\uFFA0]/u;

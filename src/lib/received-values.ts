@@ -1,5 +1,6 @@
 import { cutText } from './cut-text';
 import { bodyOf, type Did, normalizeDid } from './did';
+import { DIRECTION_MARKS } from './direction-marks';
 
 /**
  * The functions in this file read values that other people or servers have chosen. They return a
@@ -36,6 +37,10 @@ const NAME_MOST = 500;
 export const receivedText = (value: unknown, most = NAME_MOST): string | undefined =>
   (typeof value === 'string' && cutText(value, most)) || undefined;
 
+/** A name that stands within other text, so it must not change that text's direction. */
+export const receivedName = (value: unknown, most?: number): string | undefined =>
+  receivedText(value, most)?.replace(DIRECTION_MARKS, '') || undefined;
+
 /**
  * A whole number within the range, which may also be received as text. Numbers beyond 2^53 are
  * refused: adding 1 doesn't change them, so a loop that counts from there would never end.
@@ -49,3 +54,26 @@ export function receivedInteger(
     ? Number(number)
     : undefined;
 }
+
+/**
+ * The names that messages have, see `MessageRowId`. In private groups, the sender's signing key of
+ * 64 digits takes the place of the device.
+ */
+const MESSAGE_NAMES = [
+  /^(?:[0-9a-f]{32}){1,2}:\d{1,16}(?:~[0-9a-f]{64})?$/,
+  /^call:[\w-]{1,64}$/,
+  /^[a-z][0-9a-z]{1,16}-\d{1,16}$/,
+];
+
+/** The name by which somebody else, or an address, refers to a message. */
+export const receivedMessageName = (value: unknown): Name<'message'> | undefined =>
+  typeof value === 'string' && MESSAGE_NAMES.some((form) => form.test(value))
+    ? (value as Name<'message'>)
+    : undefined;
+
+/**
+ * The name of a message in this device's database, or one that this device gives a message itself.
+ * Any text is taken, because a message must not get lost if an older version of the app has named
+ * it in another way. So it is never used for what others have sent.
+ */
+export const storedMessageName = (name: string): Name<'message'> => name as Name<'message'>;

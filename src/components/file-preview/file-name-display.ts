@@ -1,4 +1,4 @@
-import { DIRECTION_MARKS } from '@/lib/person-name';
+import { DIRECTION_MARKS } from '@/lib/direction-marks';
 
 export interface FileNameDisplay {
   stem: string;

@@ -28,6 +28,18 @@ test('links open their address, mentions tell who is meant', async () => {
   expect(onMention.mock.calls).toEqual([[MENTION_ALL]]);
 });
 
+test('an invisible mark before a link doesn’t turn its letters round', async () => {
+  const text = '\u202Ehttps://e.co/moc.knab//:sptth';
+  const screen = await render(<Text>{renderLinkedBody(text)}</Text>);
+  const letters = screen.getByRole('link').element().firstChild as Node;
+  const leftOf = (index: number) => {
+    const letter = document.createRange();
+    letter.setStart(letters, index);
+    return letter.getBoundingClientRect().left;
+  };
+  expect(leftOf(0)).toBeLessThan(leftOf(10));
+});
+
 test('of overlapping mentions the first counts', () => {
   const spans = [
     { did: 'b', start: 4, end: 6 },

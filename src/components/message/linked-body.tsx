@@ -1,5 +1,5 @@
 import { type ReactNode, useContext } from 'react';
-import { StyleSheet, Text } from 'react-native';
+import { Platform, StyleSheet, Text } from 'react-native';
 import { logFailure } from '@/lib/errors';
 import { linkifySegments } from '@/lib/linkify';
 import { openUrl } from '@/platform/linking';
@@ -11,6 +11,12 @@ import { MessageLongPress } from './long-press';
 export const BODY_EMOJI_SIZE = 20;
 export const LINK_COLOR = '#175CD3';
 export const MENTION_COLOR = '#6366F1';
+
+/**
+ * On phones these characters keep a link from being drawn backwards, which could make it look like
+ * one to another site. Browsers have `dir` for that, and would copy the characters with the link.
+ */
+const [LEFT_TO_RIGHT, END] = Platform.OS === 'web' ? ['', ''] : ['\u2066', '\u2069'];
 
 interface MentionSegment {
   text: string;
@@ -71,7 +77,7 @@ const Link = ({ url, children }: { url: string; children: string }) => (
   <Text
     role="link"
     // Makes this a real link in browsers, so that it can be copied and reached by keyboard.
-    {...{ href: url }}
+    {...{ href: url, dir: 'ltr' }}
     onLongPress={useContext(MessageLongPress)}
     onPress={(event) => {
       event.preventDefault();
@@ -79,7 +85,7 @@ const Link = ({ url, children }: { url: string; children: string }) => (
     }}
     style={styles.link}
   >
-    {children}
+    {LEFT_TO_RIGHT + children + END}
   </Text>
 );
 

@@ -1,4 +1,5 @@
 import { cutText } from '@/lib/cut-text';
+import { DIRECTION_MARKS } from '@/lib/direction-marks';
 import { linkifySegments, parseUrl, webAddress } from '@/lib/linkify';
 import { receivedInteger, receivedText } from '@/lib/received-values';
 import { type FrameMediaRef, validThumbnail } from './codecs/media-items';
@@ -37,7 +38,7 @@ export function receivedPreview(value: unknown): LinkPreview | undefined {
   const siteName = receivedText(details.siteName, TITLE_MAX);
   const [w, h] = [details.w, details.h].map((side) => receivedInteger(side, { least: 1 }));
   return {
-    url,
+    url: url.replace(DIRECTION_MARKS, ''),
     ...(title && { title }),
     ...(desc && { desc }),
     ...(siteName && { siteName }),

@@ -1,5 +1,5 @@
+import { DIRECTION_MARKS } from '@/lib/direction-marks';
 import { splitGraphemes } from '@/lib/graphemes';
-import { DIRECTION_MARKS } from '@/lib/person-name';
 import { utf8 } from '@/services/store/bytes';
 
 /** The longest file name that all systems accept. */

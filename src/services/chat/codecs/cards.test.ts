@@ -21,6 +21,10 @@ test('cards travel as text', () => {
 test.each([
   [`{"d":"${DID}","n":""}`, { did: DID }],
   [`{"d":"${ID.toUpperCase()}","n":{}}`, { did: DID }],
+  [`{"d":"${DID}","n":"\u202enna\u202c"}`, { did: DID, name: 'nna' }],
+  // Whoever has no username could otherwise look like "@benjamin".
+  [`{"d":"${DID}","n":"@benjamin"}`, { did: DID }],
+  [`{"d":"${DID}","n":"\u2066 ＠benjamin"}`, { did: DID }],
   ['{"d":"__proto__"}', null],
   ['{"d":7}', null],
   ['null', null],
@@ -33,6 +37,7 @@ test.each([
   ['"v":"3","c":"x"', { ver: 3, count: 0 }],
   ['"v":{"toString":1},"c":1e999,"n":[]', { ver: 0, count: 0 }],
   ['"v":-1,"c":1.5,"e":-5,"l":""', { ver: 0, count: 0 }],
+  ['"n":"\u202eHikers"', { ver: 0, count: 0, name: 'Hikers' }],
   [`"n":"${'n'.repeat(99)}"`, { ver: 0, count: 0, name: 'n'.repeat(30) }],
 ])('an invite card with %s', (json, card) => {
   expect(invite(`{"g":"${ID}",${json}}`)).toEqual({ gid: ID, name: '', ...card });

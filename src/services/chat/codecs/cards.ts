@@ -1,5 +1,12 @@
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
-import { receivedDid, receivedId, receivedInteger, receivedText } from '@/lib/received-values';
+import { chosenName } from '@/lib/person-name';
+import {
+  receivedDid,
+  receivedId,
+  receivedInteger,
+  receivedName,
+  receivedText,
+} from '@/lib/received-values';
 import { frameFields, framePrefix } from './frame';
 
 const CONTACT = framePrefix('dcard:');
@@ -30,7 +37,11 @@ export function frameContactCard({ did, name }: ContactCardPayload): string {
 
 export function parseContactCard(body: string): ContactCardPayload | null {
   const { d, n } = frameFields(CONTACT, body);
-  const [did, name] = [receivedDid(d), receivedText(n)];
+  const did = receivedDid(d);
+  const told = receivedText(n) ?? '';
+  // Apps put a person's username here if they know no other name. Anybody could write one, so only
+  // the server tells whose username is whose.
+  const name = /^[\s\p{Cf}]*[@＠]/u.test(told) ? '' : chosenName(told);
   return did ? { did, ...(name && { name }) } : null;
 }
 
@@ -63,7 +74,7 @@ export function parseInviteCard(body: string): InviteCardPayload | null {
   return {
     gid,
     ver: receivedInteger(v) ?? 0,
-    name: receivedText(n, GROUP_NAME_MAX) ?? '',
+    name: receivedName(n, GROUP_NAME_MAX) ?? '',
     count: receivedInteger(c) ?? 0,
     ...(link && { link }),
     ...(expiry && { expiry }),

@@ -1,4 +1,5 @@
-import { receivedText } from '@/lib/received-values';
+import { receivedMessageName, receivedName, receivedText } from '@/lib/received-values';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import { frameFields, framePrefix } from './frame';
 
 const REPLY = framePrefix('reply:');
@@ -8,7 +9,8 @@ const REPLY = framePrefix('reply:');
  * too.
  */
 export interface ReplyQuote {
-  id: string;
+  /** Missing if the reply names its message in a way in which none can be named. */
+  id?: MessageRowId;
   sender: string;
   digest: string;
 }
@@ -21,8 +23,8 @@ export function parseReply(body: string): { text: string; quote: ReplyQuote } | 
   const { t, q } = frameFields(REPLY, body);
   const { i, s, d } = Object(q) as Record<string, unknown>;
   if (typeof t !== 'string' || typeof i !== 'string') return null;
-  const [sender = '', digest = ''] = [s, d].map((text) => receivedText(text));
-  return { text: t, quote: { id: i, sender, digest } };
+  const [sender = '', digest = ''] = [receivedName(s), receivedText(d)];
+  return { text: t, quote: { id: receivedMessageName(i), sender, digest } };
 }
 
 /** Finds the message that `message` replies to, if it is in `messages`. */
@@ -31,5 +33,5 @@ export function quotedOf<M extends { text: string }>(
   messages: ReadonlyMap<string, M>,
 ): M | null {
   const reply = parseReply(message.text);
-  return (reply && messages.get(reply.quote.id)) ?? null;
+  return (reply?.quote.id && messages.get(reply.quote.id)) ?? null;
 }

@@ -1,6 +1,6 @@
 import type { Translator } from '@/i18n/create-i18n';
 import { t } from '@/i18n/i18n';
-import { DIRECTION_MARKS } from '@/lib/person-name';
+import { DIRECTION_MARKS } from '@/lib/direction-marks';
 import type { ChatMessage, MeetingRecord } from '@/services/chat/chat-records';
 import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
 import { type MediaFrame, parseMedia } from '@/services/chat/codecs/media-frame';

@@ -1,7 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
-import { receivedInteger, receivedText } from '@/lib/received-values';
+import { receivedInteger, receivedName } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { groupAddr } from '@/services/relay/addresses';
@@ -59,7 +59,7 @@ export const isDissolved = (status = ''): boolean => status.includes('DISSOLVED'
 
 export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
   // Even a stranger may have named the group, and a long name would slow down the list of chats.
-  name: receivedText(group.name, GROUP_NAME_MAX) ?? '',
+  name: receivedName(group.name, GROUP_NAME_MAX) ?? '',
   avatarRef: receivedAvatar(group.avatarUrl),
   keyEpoch: receivedInteger(group.keyEpoch) ?? 0,
   inviteVer: receivedInteger(group.inviteVer) ?? 0,
