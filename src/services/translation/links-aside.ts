@@ -26,14 +26,18 @@ export function setLinksAside(text: string) {
     text: marked,
     /**
      * Puts the links back in place of the marks that stood for them during the translation. Links
-     * whose marks were lost are added at the end.
+     * whose marks were lost are added at the end. A repeated mark is left out: by repeating that of a
+     * long link, a server could make a huge text.
      */
     putBack(translation: string): string {
       const lost = new Set(aside);
+      const left = [...aside];
       const whole = translation.replace(MARK, (mark, number) => {
-        const link = aside[number - 1];
-        if (link) lost.delete(link);
-        return link ?? mark;
+        const link = left[number - 1];
+        if (link === undefined) return mark;
+        left[number - 1] = '';
+        lost.delete(link);
+        return link;
       });
       return [whole, ...lost].join(' ');
     },

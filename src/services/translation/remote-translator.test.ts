@@ -71,6 +71,7 @@ test('says why nothing came', async () => {
     [new Response('Hello!', { status: 400 }), { message: '翻译请求参数不合法' }],
     [Response.json({ body: { translation: '' } }), { code: 'ERR_SERVER' }],
     [Response.json({ body: { translation: '\0\0' } }), { code: 'ERR_SERVER' }],
+    [Response.json({ body: { translation: 'a'.repeat(9999) } }), { code: 'ERR_SERVER' }],
     [new Response('<html>'), { code: 'ERR_SERVER' }],
     [new TypeError('refused'), { code: 'ERR_NETWORK', message: '翻译服务不可达' }],
   ] as const) {

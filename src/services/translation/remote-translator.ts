@@ -11,6 +11,12 @@ import {
 } from './translate-request';
 
 const TIMEOUT_MS = 20_000;
+/**
+ * How many letters of a translation each letter of the text may have. Chinese needs four in some
+ * languages. Short texts may grow more.
+ */
+const MOST_GROWTH = 20;
+const SHORT_MOST = 1000;
 
 export interface RemoteTranslation {
   translation: string;
@@ -41,15 +47,18 @@ export const createRemoteTranslator = (ports: RemoteTranslatorPorts) =>
       console.warn(`[translate] ${kind} → ${reason.status ?? ''} ${reason.code}`);
       throw reason;
     });
-    return translationIn(reply);
+    return translationIn(reply, SHORT_MOST + MOST_GROWTH * job.text.length);
   };
 
-function translationIn(reply: unknown): RemoteTranslation {
+function translationIn(reply: unknown, mostLetters: number): RemoteTranslation {
   const { translation, detected_lang } = Object(Object(reply).body) as Record<string, unknown>;
   // Rich messages begin with U+0000. It is removed, so that a server can't turn the user's draft
   // into a rich message.
   const text = typeof translation === 'string' ? translation.replaceAll('\0', '') : '';
   if (text.trim() === '') throw new ServiceError('ERR_SERVER', '翻译服务返回体缺少译文');
+  // Everything that a chat shows is also saved, so an endless translation would fill the device.
+  if (text.length > mostLetters)
+    throw new ServiceError('ERR_SERVER', 'The translation is too long');
   return {
     translation: text,
     ...(typeof detected_lang === 'string' && { detectedLang: detected_lang }),

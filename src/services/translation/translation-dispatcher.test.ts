@@ -112,7 +112,7 @@ test('links stay here, and come back into the translation', async () => {
   expect(await translate(link)).toEqual({ translation: null, srcLang: '' });
   remoteTranslate.mockImplementationOnce(async (_, { text }) => {
     expect(text).toBe('Wir treffen uns {1}，und du fährst {2} {3}');
-    return { translation: '{ 2 } 你开车 {1}', detectedLang: '' };
+    return { translation: '{ 2 } 你开车 {1}{1}', detectedLang: '' };
   });
   const text = `Wir treffen uns ${link}，und du fährst {0} https://a.example/b`;
   expect((await translate(text)).translation).toBe(`{0} 你开车 ${link} https://a.example/b`);
