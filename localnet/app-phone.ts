@@ -34,18 +34,25 @@ export async function startPhone(
   const devices = await import('@/services/e2ee/device-session');
   const { signInWith } = await import('./app-sign-in.ts');
   const signIn = (address: string) => signInWith('google', address);
+  /** What the user was asked before a new identity replaced an older one. */
+  const questions: string[] = [];
   return {
     folder,
     identity,
     devices,
     store: await import('@/services/store/account-calls'),
     signIn,
+    questions,
 
-    /** Does what the screens do when somebody signs in: recovers their identity, or creates one. */
+    /**
+     * Does what the screens do when somebody signs in: recovers their identity, or creates one. If
+     * that would replace an older one, the user agrees.
+     */
     async enter(address: string): Promise<Did> {
       const credential = await signIn(address);
       const found = await identity.recoverOidcSession(...credential);
       if (!found || typeof found === 'string') {
+        if (found) questions.push(found);
         return (await identity.registerWithZkProof(...credential)).did;
       }
       await devices.saveDeviceSession(found.session, { strict: true });

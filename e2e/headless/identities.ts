@@ -15,6 +15,7 @@ export async function create(method: Method, address?: string): Promise<Did> {
   const { account, recover, register } = await signIn(method, address);
   const found = await recover();
   if (isAlreadyRegistered(found)) throw new Error('This sign-in has an identity already');
+  if (found) throw new Error(`The user would be asked about an older identity: ${found}`);
   const made = await register();
   return enter({ ...account, ...made });
 }

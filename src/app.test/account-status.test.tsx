@@ -17,6 +17,7 @@ test.each([
     '/register-wallet?wallet=coinbase',
   ],
   ['kind=unregistered', '服务器不认识原身份', '创建身份', '/register?add=1&autostart=google'],
+  ['kind=missing', '找不到原身份的备份', '创建身份', '/register?add=1&autostart=google'],
   ['kind=cooldown&method=apple', '该 Apple 账号已注销', '返回', '/'],
 ])('"%s" says %s', async (query, message, button, destination) => {
   const screen = await openRoute(AccountStatusScreen, `/account-status?${query}`);

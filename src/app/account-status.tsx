@@ -18,13 +18,16 @@ const SUBTITLES = {
   none: undefined,
   cooldown: '等待 24 小时才能再次创建',
   unregistered: QUESTIONS.unregistered.text,
+  missing: QUESTIONS.missing.text,
 };
+
+const isStatus = (kind = ''): kind is keyof typeof SUBTITLES => Object.hasOwn(SUBTITLES, kind);
 
 /** Shown after a sign-in for which there is no identity to recover. */
 export default function AccountStatusScreen() {
   const { kind, method: from, wallet = '' } = useRouteParams<'kind' | 'method' | 'wallet'>();
   const method = from === 'wallet' || from === 'apple' ? from : 'google';
-  const status = kind === 'cooldown' || kind === 'unregistered' ? kind : 'none';
+  const status = isStatus(kind) ? kind : 'none';
   const isRevoked = status === 'cooldown';
 
   function create() {
@@ -45,7 +48,9 @@ export default function AccountStatusScreen() {
             )
           }
           message={
-            status === 'unregistered' ? QUESTIONS.unregistered.title : MESSAGES[method][status]
+            status === 'unregistered' || status === 'missing'
+              ? QUESTIONS[status].title
+              : MESSAGES[method][status]
           }
           subtitle={SUBTITLES[status]}
           cta={isRevoked ? '返回' : '创建身份'}

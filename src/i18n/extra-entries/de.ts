@@ -133,6 +133,9 @@ export default {
   服务器不认识原身份: 'Der Server kennt die alte Identität nicht',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Ihre Sicherung ist noch da. Eine neue Identität löscht diese Sicherung für immer. Falls du die alte Identität benutzt hast, geh zurück und melde dich später wieder an.',
+  找不到原身份的备份: 'Die Sicherung der alten Identität fehlt',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Zu dieser Anmeldeart gibt es offenbar schon eine Identität. Wenn du eine neue erstellst, lässt sich die alte nie wiederherstellen. Falls du die alte Identität benutzt hast, geh zurück und melde dich später wieder an.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Eine neue Identität löscht die Sicherung der alten für immer. Falls du sie nicht selbst deaktiviert hast, geh zurück und melde dich später wieder an.',
   无法显示此内容: 'Das kann nicht angezeigt werden',
@@ -140,4 +143,10 @@ export default {
     'Aus der Gruppe entfernt. Neue Nachrichten gehen erst hinaus, wenn die Verschlüsselung der Gruppe erneuert ist.',
   '主持人已将你静音，并关闭了你的摄像头':
     'Der Host hat dich stummgeschaltet und deine Kamera ausgeschaltet',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Die Person sieht danach gesendete Nachrichten nicht mehr. Wer einen Einladungslink hat, kann aber wieder beitreten, außer du schaltest „{setting}“ ein.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Die Person sieht danach gesendete Nachrichten nicht mehr. Auch der bisherige Einladungslink wird ungültig.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Der alte Link wird ungültig, sobald der neue erstellt ist. Wer den alten kennt, kann den neuen aber erraten. Nur „{setting}“ hält diese Personen fern.',
 } satisfies Catalog;

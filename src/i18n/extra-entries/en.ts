@@ -127,10 +127,19 @@ export default {
   服务器不认识原身份: "The server doesn't know the old identity",
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Its backup is still there. Creating a new identity deletes that backup for good. If you have used the old identity, go back and log in again later.',
+  找不到原身份的备份: "The old identity's backup can't be found",
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'This way of signing in seems to have an identity already. Once you create a new one, the old one can never be recovered. If you have used the old identity, go back and log in again later.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     "Creating a new identity deletes the old one's backup for good. If you didn't deactivate it yourself, go back and log in again later.",
   无法显示此内容: "This can't be shown",
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     "Removed from the group. New messages will go out once the group's encryption has been renewed.",
   '主持人已将你静音，并关闭了你的摄像头': 'The host muted you and turned off your camera',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    "They won't see any later messages. But anybody who has an invite link can join again, unless you turn on “{setting}”.",
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    "They won't see any later messages. The current invite link stops working, too.",
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'The old link stops working as soon as the new one is created. But whoever knows the old one can guess the new one. Only “{setting}” keeps them out.',
 } satisfies Catalog;

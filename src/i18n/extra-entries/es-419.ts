@@ -131,10 +131,19 @@ export default {
   服务器不认识原身份: 'El servidor no conoce la identidad anterior',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Su copia de seguridad sigue ahí. Crear una identidad nueva la borra para siempre. Si usaste la identidad anterior, vuelve atrás e inicia sesión más tarde.',
+  找不到原身份的备份: 'No se encuentra la copia de seguridad de la identidad anterior',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Este método de inicio de sesión parece tener ya una identidad. Si creas una nueva, la anterior no se podrá recuperar nunca más. Si usaste la identidad anterior, vuelve atrás e inicia sesión más tarde.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Crear una identidad nueva borra para siempre la copia de seguridad de la anterior. Si no la desactivaste tú, vuelve atrás e inicia sesión más tarde.',
   无法显示此内容: 'No se puede mostrar este contenido',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Se quitó del grupo. Los mensajes nuevos se enviarán cuando se haya renovado el cifrado del grupo.',
   '主持人已将你静音，并关闭了你的摄像头': 'El anfitrión te silenció y desactivó tu cámara',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'No verá los mensajes posteriores. Pero quien tenga un enlace de invitación puede volver a unirse, a menos que actives “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'No verá los mensajes posteriores. El enlace de invitación actual también dejará de funcionar.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'El enlace anterior deja de funcionar en cuanto se crea el nuevo. Pero quien conoce el anterior puede adivinar el nuevo. Solo “{setting}” impide que entre.',
 } satisfies Catalog;

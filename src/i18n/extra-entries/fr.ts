@@ -129,10 +129,19 @@ export default {
   服务器不认识原身份: "Le serveur ne connaît pas l'ancienne identité",
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     "Sa sauvegarde existe encore. Créer une nouvelle identité la supprime définitivement. Si vous avez utilisé l'ancienne identité, revenez en arrière et reconnectez-vous plus tard.",
+  找不到原身份的备份: "La sauvegarde de l'ancienne identité est introuvable",
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    "Ce mode de connexion semble déjà avoir une identité. Si vous en créez une nouvelle, l'ancienne ne pourra plus jamais être récupérée. Si vous avez utilisé l'ancienne identité, revenez en arrière et reconnectez-vous plus tard.",
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     "Créer une nouvelle identité supprime définitivement la sauvegarde de l'ancienne. Si vous ne l'avez pas désactivée vous-même, revenez en arrière et reconnectez-vous plus tard.",
   无法显示此内容: 'Impossible d’afficher ce contenu',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Retiré du groupe. Les nouveaux messages partiront une fois le chiffrement du groupe renouvelé.',
   '主持人已将你静音，并关闭了你的摄像头': "L'hôte vous a mis en sourdine et a coupé votre caméra",
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Cette personne ne verra pas les messages suivants. Mais quiconque a un lien d’invitation peut revenir, sauf si vous activez « {setting} ».',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Cette personne ne verra pas les messages suivants. Le lien d’invitation actuel cessera aussi de fonctionner.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'L’ancien lien cesse de fonctionner dès que le nouveau est créé. Mais quiconque connaît l’ancien peut deviner le nouveau. Seule l’option « {setting} » empêche ces personnes d’entrer.',
 } satisfies Catalog;

@@ -127,10 +127,19 @@ export default {
   服务器不认识原身份: 'Server tidak mengenali identitas lama',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Cadangannya masih ada. Membuat identitas baru menghapus cadangan itu selamanya. Jika kamu pernah memakai identitas lama, kembali dan masuk lagi nanti.',
+  找不到原身份的备份: 'Cadangan identitas lama tidak ditemukan',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Cara masuk ini sepertinya sudah punya identitas. Jika kamu membuat yang baru, identitas lama tidak akan pernah bisa dipulihkan. Jika kamu pernah memakai identitas lama, kembali dan masuk lagi nanti.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Membuat identitas baru menghapus cadangan identitas lama selamanya. Jika bukan kamu yang menonaktifkannya, kembali dan masuk lagi nanti.',
   无法显示此内容: 'Konten ini tidak dapat ditampilkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan dari grup. Pesan baru akan dikirim setelah enkripsi grup diperbarui.',
   '主持人已将你静音，并关闭了你的摄像头': 'Host membisukanmu dan mematikan kameramu',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Mereka tidak akan bisa melihat pesan berikutnya. Namun siapa pun yang punya tautan undangan bisa bergabung lagi, kecuali Anda mengaktifkan “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Mereka tidak akan bisa melihat pesan berikutnya. Tautan undangan saat ini juga tidak berlaku lagi.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Tautan lama langsung tidak berlaku setelah tautan baru dibuat. Namun siapa pun yang tahu tautan lama bisa menebak yang baru. Hanya “{setting}” yang mencegah mereka masuk.',
 } satisfies Catalog;

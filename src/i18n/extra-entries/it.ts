@@ -129,6 +129,9 @@ export default {
   服务器不认识原身份: 'Il server non conosce la vecchia identità',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Il suo backup c’è ancora. Creare una nuova identità lo elimina per sempre. Se hai usato la vecchia identità, torna indietro e accedi più tardi.',
+  找不到原身份的备份: 'Il backup della vecchia identità non si trova',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Questo metodo di accesso sembra avere già un’identità. Se ne crei una nuova, la vecchia non potrà più essere recuperata. Se hai usato la vecchia identità, torna indietro e accedi più tardi.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Creare una nuova identità elimina per sempre il backup di quella vecchia. Se non l’hai disattivata tu, torna indietro e accedi più tardi.',
   无法显示此内容: 'Impossibile mostrare questo contenuto',
@@ -136,4 +139,10 @@ export default {
     'Rimosso dal gruppo. I nuovi messaggi partiranno quando la crittografia del gruppo sarà stata rinnovata.',
   '主持人已将你静音，并关闭了你的摄像头':
     "L'host ti ha silenziato e ha disattivato la tua fotocamera",
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Non vedrà i messaggi successivi. Ma chi ha un link di invito può rientrare, a meno che tu non attivi “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Non vedrà i messaggi successivi. Anche il link di invito attuale smetterà di funzionare.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Il vecchio link smette di funzionare appena crei quello nuovo. Ma chi conosce il vecchio può indovinare il nuovo. Solo “{setting}” tiene fuori queste persone.',
 } satisfies Catalog;

@@ -128,10 +128,19 @@ export default {
   服务器不认识原身份: 'Pelayan tidak mengenali identiti lama',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Sandarannya masih ada. Mencipta identiti baharu memadam sandaran itu buat selama-lamanya. Jika anda pernah menggunakan identiti lama, kembali dan log masuk semula nanti.',
+  找不到原身份的备份: 'Sandaran identiti lama tidak ditemui',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Kaedah log masuk ini nampaknya sudah mempunyai identiti. Jika anda mencipta yang baharu, identiti lama tidak dapat dipulihkan lagi buat selama-lamanya. Jika anda pernah menggunakan identiti lama, kembali dan log masuk semula nanti.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Mencipta identiti baharu memadam sandaran identiti lama buat selama-lamanya. Jika bukan anda yang menyahaktifkannya, kembali dan log masuk semula nanti.',
   无法显示此内容: 'Kandungan ini tidak dapat dipaparkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan daripada kumpulan. Mesej baharu akan dihantar selepas penyulitan kumpulan diperbaharui.',
   '主持人已将你静音，并关闭了你的摄像头': 'Hos telah membisukan anda dan mematikan kamera anda',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Mereka tidak akan melihat mesej seterusnya. Tetapi sesiapa yang ada pautan jemputan boleh menyertai semula, kecuali anda menghidupkan “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Mereka tidak akan melihat mesej seterusnya. Pautan jemputan semasa juga tidak lagi berfungsi.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Pautan lama berhenti berfungsi sebaik sahaja pautan baharu dijana. Tetapi sesiapa yang tahu pautan lama boleh meneka yang baharu. Hanya “{setting}” menghalang mereka masuk.',
 } satisfies Catalog;

@@ -130,10 +130,19 @@ export default {
   服务器不认识原身份: 'O servidor não conhece a identidade antiga',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'O backup dela ainda existe. Criar uma nova identidade o apaga para sempre. Se você usou a identidade antiga, volte e entre de novo mais tarde.',
+  找不到原身份的备份: 'O backup da identidade antiga não foi encontrado',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Esta forma de entrar parece já ter uma identidade. Se você criar uma nova, a antiga nunca mais poderá ser recuperada. Se você usou a identidade antiga, volte e entre de novo mais tarde.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Criar uma nova identidade apaga para sempre o backup da antiga. Se não foi você quem a desativou, volte e entre de novo mais tarde.',
   无法显示此内容: 'Não é possível mostrar este conteúdo',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Removido do grupo. As novas mensagens serão enviadas quando a criptografia do grupo for renovada.',
   '主持人已将你静音，并关闭了你的摄像头': 'O anfitrião silenciou você e desligou sua câmera',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Essa pessoa não verá as mensagens enviadas depois disso. Mas quem tem um link de convite pode entrar de novo, a menos que você ative “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Essa pessoa não verá as mensagens enviadas depois disso. O link de convite atual também deixará de funcionar.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'O link antigo deixa de funcionar assim que o novo é gerado. Mas quem conhece o antigo pode adivinhar o novo. Só “{setting}” impede a entrada dessas pessoas.',
 } satisfies Catalog;

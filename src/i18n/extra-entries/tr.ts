@@ -126,10 +126,19 @@ export default {
   服务器不认识原身份: 'Sunucu eski kimliği tanımıyor',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Yedeği hâlâ duruyor. Yeni kimlik oluşturmak bu yedeği kalıcı olarak siler. Eski kimliği kullandıysanız geri dönün ve daha sonra yeniden giriş yapın.',
+  找不到原身份的备份: 'Eski kimliğin yedeği bulunamıyor',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Bu giriş yönteminin zaten bir kimliği var gibi görünüyor. Yeni kimlik oluşturursanız eskisi bir daha asla kurtarılamaz. Eski kimliği kullandıysanız geri dönün ve daha sonra yeniden giriş yapın.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Yeni kimlik oluşturmak eski kimliğin yedeğini kalıcı olarak siler. Onu siz devre dışı bırakmadıysanız geri dönün ve daha sonra yeniden giriş yapın.',
   无法显示此内容: 'Bu içerik gösterilemiyor',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Gruptan çıkarıldı. Yeni mesajlar, grubun şifrelemesi yenilenince gönderilecek.',
   '主持人已将你静音，并关闭了你的摄像头': 'Toplantı sahibi sesinizi ve kameranızı kapattı',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Çıkarılan kişi sonraki mesajları göremez. Ancak “{setting}” seçeneğini açmazsanız davet bağlantısı olan herkes yeniden katılabilir.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Çıkarılan kişi sonraki mesajları göremez. Mevcut davet bağlantısı da geçersiz olur.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Yeni bağlantı oluşturulunca eskisi hemen geçersiz olur. Ancak eskisini bilen biri yenisini tahmin edebilir. Bu kişileri yalnızca “{setting}” seçeneği dışarıda tutar.',
 } satisfies Catalog;

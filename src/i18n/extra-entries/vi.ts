@@ -127,10 +127,19 @@ export default {
   服务器不认识原身份: 'Máy chủ không nhận ra danh tính cũ',
   '它的备份还在。创建新身份会永久删除这份备份。如果你用过原身份，请返回，稍后重新登录。':
     'Bản sao lưu của nó vẫn còn. Tạo danh tính mới sẽ xóa vĩnh viễn bản sao lưu này. Nếu bạn đã dùng danh tính cũ, hãy quay lại và đăng nhập lại sau.',
+  找不到原身份的备份: 'Không tìm thấy bản sao lưu của danh tính cũ',
+  '这个登录方式似乎已有身份。创建新身份后，原身份将永远无法找回。如果你用过原身份，请返回，稍后重新登录。':
+    'Cách đăng nhập này dường như đã có danh tính. Nếu tạo danh tính mới, danh tính cũ sẽ không bao giờ khôi phục được nữa. Nếu bạn đã dùng danh tính cũ, hãy quay lại và đăng nhập lại sau.',
   '创建新身份会永久删除原身份的备份。如果不是你注销的，请返回，稍后重新登录。':
     'Tạo danh tính mới sẽ xóa vĩnh viễn bản sao lưu của danh tính cũ. Nếu bạn không tự vô hiệu, hãy quay lại và đăng nhập lại sau.',
   无法显示此内容: 'Không thể hiển thị nội dung này',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Đã xóa khỏi nhóm. Tin nhắn mới sẽ được gửi sau khi mã hóa của nhóm được làm mới.',
   '主持人已将你静音，并关闭了你的摄像头': 'Chủ trì đã tắt tiếng và tắt camera của bạn',
+  '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
+    'Họ sẽ không xem được các tin nhắn sau đó. Nhưng ai có liên kết mời đều có thể tham gia lại, trừ khi bạn bật “{setting}”.',
+  '移出后对方将无法查看后续消息。现有的邀请链接也会失效。':
+    'Họ sẽ không xem được các tin nhắn sau đó. Liên kết mời hiện tại cũng sẽ ngừng hoạt động.',
+  '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
+    'Liên kết cũ sẽ ngừng hoạt động ngay khi tạo liên kết mới. Nhưng ai biết liên kết cũ đều có thể đoán ra liên kết mới. Chỉ “{setting}” mới ngăn được họ vào nhóm.',
 } satisfies Catalog;

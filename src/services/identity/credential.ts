@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
-import { type KeyPair, thresholdIndexWallet } from '@/services/crypto';
+import { type KeyPair, type ShamirShare, thresholdIndexWallet } from '@/services/crypto';
 import { bytesToB64, decToBytesBE, walletHexToBytes } from '@/services/store/bytes';
 import {
   accountSeedOidc,
@@ -113,6 +113,21 @@ export function walletCredential(
 export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recoverSharesWeb3'> & {
   THRESHOLD_META: Threshold.ThresholdMeta;
 };
+
+export type SharePostPorts = Pick<typeof Threshold, 'postSharesOidc' | 'postSharesWeb3'> & {
+  THRESHOLD_META: Threshold.ThresholdMeta;
+};
+
+/** Sends each node its share of a key. `open` has to be for writing. */
+export const storeShares = (
+  { THRESHOLD_META: meta, postSharesOidc, postSharesWeb3 }: SharePostPorts,
+  open: OpenGate,
+  nodes: readonly Threshold.ThresholdNode[],
+  shares: readonly ShamirShare[],
+): Promise<void> =>
+  open.kind === 'oidc'
+    ? postSharesOidc({ nodes, shares, meta, gate: open.gate })
+    : postSharesWeb3({ nodes, shares, meta, gate: open.gate });
 
 /**
  * Restores the key whose shares the nodes store. This key decrypts the backup, together with the

@@ -57,6 +57,10 @@ async function expectWhole(phone: Phone, did: string, address: string) {
 }
 
 const FLOWS = {
+  'first registration': {
+    prepare: async () => newPhone(),
+    run: (phone: Phone, address: string) => phone.enter(address),
+  },
   /** Registers while a revoked identity's backup still exists, which has to be removed first. */
   registration: {
     prepare: async (address: string) => {
@@ -67,8 +71,7 @@ const FLOWS = {
       if (account) network.state.accounts.set([body], { ...account, revoked: true });
       return newPhone();
     },
-    run: async (phone: Phone, address: string) =>
-      phone.identity.registerWithZkProof(...(await phone.signIn(address))),
+    run: (phone: Phone, address: string) => phone.enter(address),
   },
   recovery: {
     prepare: async (address: string) => {
@@ -96,12 +99,14 @@ test.each(Object.entries(FLOWS))(
   async (name, { prepare, run }) => {
     let n = 1;
     for (; n < 100; n += 1) {
-      const address = `${name}-${n}@example.org`;
+      const address = `${name.replace(' ', '-')}-${n}@example.org`;
       const folder = await prepare(address);
       if (!(await isCutOff(n, folder, (phone) => run(phone, address)))) break;
 
       const phone = await startPhone(network.config, folder);
       await expectWhole(phone, await phone.enter(address), address);
+      // The phone recognises its own unfinished key.
+      if (name === 'first registration') expect(phone.questions).not.toContain('missing');
     }
     expect(n).toBeGreaterThan(8);
   },

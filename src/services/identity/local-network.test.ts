@@ -99,6 +99,47 @@ test.each(['1', '2'])('a wrong share on node %s keeps nobody out', async (node) 
   expect(await recover(address)).toMatchObject({ did });
 });
 
+/** Answers requests to paths that end so, until the result is called. */
+function answerAt(path: string, reply: () => Promise<Response>): () => void {
+  const ask = fetch;
+  vi.stubGlobal('fetch', (url: string, request: RequestInit) =>
+    url.endsWith(path) ? reply() : ask(url, request),
+  );
+  return () => void vi.stubGlobal('fetch', ask);
+}
+
+test('an identity whose backup the store denies is only replaced if the user agrees', async () => {
+  const address = 'denied@example.org';
+  const { did } = await register(address);
+  const { identity, signIn } = await startPhone(network.config);
+  const credential = await signIn(address);
+  const refused = { code: 'ERR_OTHER_ACCOUNT' };
+  const end = answerAt('/v1/backup/get', async () => Response.json({ found: false }));
+  await expect(identity.registerWithZkProof(...credential)).rejects.toMatchObject(refused);
+  expect(await identity.recoverOidcSession(...credential)).toBe('missing');
+  end();
+  await expect(identity.registerWithZkProof(...credential)).rejects.toMatchObject(refused);
+  expect(await recover(address)).toMatchObject({ did });
+
+  const { sub = '', aud = '', iss = '' } = decodeJwtClaims(credential[1]);
+  network.state.backups.delete(bytesToB64(thresholdIndexOidc('google', sub, aud, iss)));
+  const phone = await startPhone(network.config);
+  const again = await phone.enter(address);
+  expect(phone.questions).toEqual(['missing']);
+  expect(await recover(address)).toMatchObject({ did: again });
+});
+
+test.each([
+  ['says "not found" where it has nothing', async () => new Response('', { status: 404 })],
+  ['is away', () => Promise.reject(new TypeError('connection lost'))],
+  ['never answers', () => new Promise<Response>(() => {})],
+])('nobody new is asked about an older identity while a node %s', async (name, reply) => {
+  const { identity, signIn } = await startPhone(network.config);
+  const credential = await signIn(`${name.replaceAll(/\W/g, '-')}@example.org`);
+  answerAt('/2/v2/recover', reply);
+  expect(await identity.recoverOidcSession(...credential)).toBeNull();
+});
+
 test('who broke off a registration is told to make an identity, not to wait', async () => {
   const phone = await startPhone(network.config);
   const address = 'broken-off@example.org';
@@ -158,8 +199,10 @@ test('a registration counts although the nodes go away once they have their shar
   const phone = await startPhone(network.config);
   const credential = await phone.signIn('away@example.org');
   const ask = fetch;
+  let isKept = false;
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
-    if (url.endsWith('/v2/recover')) throw new TypeError('connection lost');
+    if (isKept && url.endsWith('/v2/recover')) throw new TypeError('connection lost');
+    isKept ||= url.endsWith('/3/v2/backup');
     return ask(url, request);
   });
   const { did } = await phone.identity.registerWithZkProof(...credential);
@@ -304,8 +347,10 @@ test('a wallet makes an identity, and signs for nobody else', async () => {
   const { identity } = await startPhone(network.config);
   const wallet = aWallet();
   const salt = identity.generateSalt();
+  expect(await identity.recoverWalletSession(wallet)).toBeNull();
   const { did } = await identity.registerWalletWithProof({ ...wallet, salt });
   expect(wallet.signed).toEqual([
+    expect.stringMatching(/^Use this signature to verify whether a DID identity has already/),
     expect.stringMatching(/^Use this signature to verify the core process/),
     expect.stringMatching(/^Use this signature to verify that you can use/),
   ]);

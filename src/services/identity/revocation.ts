@@ -8,9 +8,12 @@ import { did16 } from '@/services/e2ee/device-signer';
 import type { releaseUsername } from '@/services/name/name-gateway';
 import type * as Store from '@/services/store/account-calls';
 import { bytesToB64, concatU8, u64BE, utf8 } from '@/services/store/bytes';
+import { removeKey } from './backup/older-key';
 import type { putPasswordHint } from './backup/password-hint';
 import { type createRecovery, NO_HINT, type RecoveredKey } from './backup/recovery';
-import type { GatePorts } from './credential';
+import type { ThresholdNode } from './backup/threshold-client';
+import type { resolveThresholdNodes } from './backup/threshold-discovery';
+import type { GatePorts, OpenGate, SharePostPorts } from './credential';
 import type { createDeviceEnrollment } from './device-enrollment';
 import {
   credentialOf,
@@ -19,7 +22,6 @@ import {
   otherAccount,
   type ReauthCredential,
 } from './reauth';
-import type { BackupGating } from './store-gating';
 
 /** Pauses before each attempt to delete a revoked identity's backup from the servers. */
 const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
@@ -28,11 +30,11 @@ const NOTICE_MS = 3000;
 
 export type RevocationPorts = GatePorts &
   Pick<typeof Store, 'storeGetAccountIK' | 'storeRevokeDID' | 'storeDeleteBackup'> &
-  Pick<
-    ReturnType<typeof createRecovery>,
-    'recoverOidcIdentity' | 'recoverWalletIdentity' | 'buildStoreWriteGating'
-  > &
+  Pick<ReturnType<typeof createRecovery>, 'recoverOidcIdentity' | 'recoverWalletIdentity'> &
+  SharePostPorts &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'revokeDeviceWithIk'> & {
+    THRESHOLD_NODES: readonly ThresholdNode[];
+    resolveThresholdNodes: typeof resolveThresholdNodes;
     putPasswordHint: typeof putPasswordHint;
     notifyRemoval: typeof notifyRemoval;
     releaseUsername: typeof releaseUsername;
@@ -72,14 +74,17 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
     });
   }
 
-  async function purgeBackupAfterRevoke(index: string, gating: BackupGating): Promise<void> {
+  async function purgeBackupAfterRevoke(index: string, open: OpenGate): Promise<void> {
+    const { gating } = open;
     for (const ms of PURGE_PAUSES_MS) {
       if (ms > 0) await sleep(ms);
       try {
         const isDeleted = await ports.storeDeleteBackup({ index, gating });
         await ports.putPasswordHint(index, NO_HINT, gating);
         console.log('[revoke] 云端备份已清理,deleted:', isDeleted);
-        return;
+        // The key goes last: without it, a backup that is still there couldn't be told from one with
+        // a two-step password.
+        return removeKey(ports, await ports.resolveThresholdNodes(ports.THRESHOLD_NODES), open);
       } catch (error) {
         logFailure('[revoke] 清理云端备份失败:')(error);
       }
@@ -116,15 +121,16 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
      * after an error.
      */
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
-      withAccountKey(reauth, password, async ({ ik, salt, gating, index }) => {
-        if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
+      withAccountKey(reauth, password, async ({ ik, salt, index }) => {
+        const credential = credentialOf(reauth, ports);
+        if (!isBackupOf(did, credential, salt)) {
           if ((await ports.storeGetAccountIK(did)).valid) throw otherAccount(ports);
           console.log(
             '[revoke] 备份属于同一凭证的另一个账号,本账号早已注销 → 不动 store,只做本机收尾',
           );
           return;
         }
-        const writeGating = await ports.buildStoreWriteGating(reauth, gating);
+        const open = await credential.openGate('write');
         const account = await ports.storeGetAccountIK(did).catch(() => undefined);
         if (account?.valid === false) {
           console.log('[revoke] 墓碑已在(上一轮注销的重试),跳过 RevokeDID,直接清理备份');
@@ -133,9 +139,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         }
         // The username is released even after an error, because the user may not try again, and
         // after signing out nobody can release it.
-        await purgeBackupAfterRevoke(index, writeGating).finally(() =>
-          releaseUsernameAfterRevoke(did),
-        );
+        await purgeBackupAfterRevoke(index, open).finally(() => releaseUsernameAfterRevoke(did));
       }).catch(async (error) => {
         if (!hasCode(error, 'ERR_NOTHING_KEPT')) throw error;
         // The backup is gone. If the identity is revoked too, an earlier attempt to revoke it may

@@ -8,6 +8,7 @@ import * as devices from '@/services/e2ee/device-session';
 import { installTagB64 } from '@/services/e2ee/install-tag';
 import { releaseUsername } from '@/services/name/name-gateway';
 import * as store from '@/services/store/account-calls';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { getPasswordHint, putPasswordHint } from './backup/password-hint';
 import { createRecovery } from './backup/recovery';
 import * as threshold from './backup/threshold-client';
@@ -18,6 +19,7 @@ import { createIdentitySecurity } from './identity-security';
 import { createPairAuthorization } from './pairing/pair-authorization';
 import { prove } from './prove';
 import { createRegistration } from './registration/registration';
+import { createUnfinishedShares } from './registration/unfinished-shares';
 
 export { toHex } from '@/services/store/bytes';
 export { walletLoginMessage } from './wallet-login-message';
@@ -42,6 +44,7 @@ const neighbours = {
   syncWalletCreationChain,
   releaseUsername,
   notifyRemoval,
+  ...createUnfinishedShares({ kvGet, kvSet, kvRemove }),
   serverTimeNow,
   t,
 };

@@ -91,11 +91,16 @@ const ORDERS: Order[] = [
   },
   {
     name: 'the loser has just seen its shares on all nodes',
-    turns: ['loser: after read share 1', 'winner: end'],
+    turns: ['loser: after post share 3', 'loser: after read share 1', 'winner: end'],
   },
   {
     name: 'the loser sleeps over the answer that there is no backup',
-    turns: ['loser: before read share 1', 'loser: after read backup', 'winner: end'],
+    turns: [
+      'loser: after post share 3',
+      'loser: before read share 1',
+      'loser: after read backup',
+      'winner: end',
+    ],
   },
   {
     name: 'a backup is removed just as its identity gets registered',

@@ -3,6 +3,7 @@ import { configureBuild } from '@/core/build-config';
 import { CodedError } from '@/lib/errors';
 import { playStores } from './servers-fixture';
 import {
+  resolveStoreForBackupIndex,
   resolveStoreForDid,
   resolveStoreForGroup,
   resolveStoreForSession,
@@ -26,10 +27,11 @@ test('relays know the address of the store, and else it is the configured one', 
   });
   expect(await resolveStoreForDid('did:zq:02')).toBe('https://first.example');
   // If two stores are configured, neither may be chosen by guessing: the wrong one would say that
-  // the group doesn't exist.
+  // the group or the backup doesn't exist.
   const group = Uint8Array.of(0xcd);
   configureBuild({ RELAYS: [], STORE_SWARM1_URL: 'https://second.example' });
   await expect(resolveStoreForGroup(group)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  await expect(resolveStoreForBackupIndex('ab')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 });
 
 test.each([

@@ -23,7 +23,7 @@ export {
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
 // The following functions return base addresses of stores. If the relays name no store, this is the
-// first configured one. Two of the functions may fail instead, as their comments say.
+// first configured one. Three of the functions may fail instead, as their comments say.
 
 export const resolveStoreForDid = (did: Did): Promise<string> => resolve('receiver', didHex(did));
 
@@ -47,8 +47,12 @@ export const resolveStoreForSession = (address: Uint8Array): Promise<string> =>
 export const resolveStoreForGroup = (address: Uint8Array): Promise<string> =>
   resolve('session', bytesToHex(address), { mayGuess: false });
 
+/**
+ * Returns the store that the relays name for a backup. If no relay answers and two stores are
+ * configured, this fails: the wrong one would have no backup, as if the user had no identity.
+ */
 export const resolveStoreForBackupIndex = (indexHex: string): Promise<string> =>
-  resolve('backup', indexHex);
+  resolve('backup', indexHex, { mayGuess: false });
 
 /**
  * Sends a request to the store that `resolveStore` returns. If that store can't be reached or

@@ -22,7 +22,7 @@ export async function finishWalletLogin(
   if (outcome === 'revoked') {
     console.log('[login-wallet] 该地址 DID 已注销 → 走「尚未创建身份」分支');
   }
-  const kind = outcome === 'unregistered' ? outcome : 'none';
+  const kind = outcome === 'revoked' ? 'none' : (outcome ?? 'none');
   router.replace({
     pathname: '/account-status',
     params: { kind, method: 'wallet', wallet: param },

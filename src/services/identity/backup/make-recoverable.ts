@@ -7,13 +7,19 @@ import {
   sealBackup,
   shamirSplit,
 } from '@/services/crypto';
-import type { Credential, OpenGate } from '@/services/identity/credential';
+import {
+  type Credential,
+  type OpenGate,
+  type SharePostPorts,
+  storeShares,
+} from '@/services/identity/credential';
 import { type PaymentFlow, traceOf } from '@/services/identity/registration/registration-trace';
 import {
   type BackupWriter,
   type RivalPorts,
   watchForRival,
 } from '@/services/identity/registration/rival-phone';
+import type { createUnfinishedShares } from '@/services/identity/registration/unfinished-shares';
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64 } from '@/services/store/bytes';
 import type * as Threshold from './threshold-client';
@@ -23,7 +29,8 @@ const NODE_FAILED = '门限备份失败（①分片→门限），注册已中�
 const STORE_FAILED = '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：';
 
 export type BackupPorts = RivalPorts &
-  Pick<typeof Threshold, 'postSharesOidc' | 'postSharesWeb3'> &
+  SharePostPorts &
+  Pick<ReturnType<typeof createUnfinishedShares>, 'noteShares' | 'forgetShares'> &
   Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'> & {
     THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
     resolveThresholdNodes: typeof resolveThresholdNodes;
@@ -67,30 +74,33 @@ export async function makeRecoverable(
   phase('backup-sign');
   const open = await credential.openGate('write');
   const writer = writerFor(ports, did, credential, open);
-  // With a wallet, reading the backup needs a signature of its own. The user isn't asked for it
-  // here, so the backup is only read if the wallet has already signed during the sign-in.
-  const reader = open.kind === 'oidc' ? open : ports.readGateOf(credential.index);
-  const rival =
-    reader && watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
+  // With a wallet, reading the backup needs a signature of its own. Usually the wallet has made it
+  // during the sign-in.
+  const reader =
+    open.kind === 'oidc'
+      ? open
+      : (ports.readGateOf(credential.index) ?? (await credential.openGate('read')));
+  const rival = watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
 
   phase('threshold-backup');
   // Deletes the sign-in's old backup first, because the new key shares can't decrypt it. Otherwise,
   // if the registration were interrupted, the app would think that the old backup has a password,
-  // and ask for it. If this phone may read the old backup, `removeRemains` first checks whether the
-  // backup's identity still exists, and throws if it does.
-  await (rival ? rival.removeRemains() : writer.deleteBackup());
+  // and ask for it.
+  await rival.removeRemains();
+  await ports.noteShares(credential.index, shares);
   for (const node of nodes) {
     await writer.postShare(node, shares);
-    await rival?.yieldToBackup(node);
+    await rival.yieldToBackup(node);
   }
 
   phase('store-backup');
-  await rival?.expectNoRival();
+  await rival.expectNoRival();
   await writer.putBackup(blobs);
   // Fails if another phone has replaced this backup with its own. This is checked before the
   // identity is registered, because registering uses up the fee that a wallet has paid.
-  await rival?.holdPlace();
-  return async () => rival?.holdPlace().catch(failOnlyIfTaken);
+  await rival.holdPlace();
+  await ports.forgetShares(credential.index);
+  return () => rival.holdPlace().catch(failOnlyIfTaken);
 }
 
 /**
@@ -116,11 +126,7 @@ function writerFor(
   const storeFailed = failWith('ERR_BACKUP_NOT_KEPT', STORE_FAILED);
   return {
     async postShare(node, shares) {
-      const posting = { nodes: [node], shares, meta: ports.THRESHOLD_META };
-      await (open.kind === 'oidc'
-        ? ports.postSharesOidc({ ...posting, gate: open.gate })
-        : ports.postSharesWeb3({ ...posting, gate: open.gate })
-      ).catch(nodeFailed);
+      await storeShares(ports, open, [node], shares).catch(nodeFailed);
     },
     putBackup: (blobs) => ports.storePutBackup(did, { ...request, blobs }).catch(storeFailed),
     deleteBackup: () => ports.storeDeleteBackup(request).catch(storeFailed),

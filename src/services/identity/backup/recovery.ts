@@ -16,10 +16,12 @@ import {
   walletCredential,
 } from '@/services/identity/credential';
 import type { createDeviceEnrollment } from '@/services/identity/device-enrollment';
+import type { createUnfinishedShares } from '@/services/identity/registration/unfinished-shares';
 import type { BackupGating } from '@/services/identity/store-gating';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
+import { findOlderKey, type OlderKeyPorts, type ShareHash } from './older-key';
 import type * as Threshold from './threshold-client';
 import type { resolveThresholdNodes } from './threshold-discovery';
 
@@ -37,15 +39,21 @@ export interface RecoveredKey {
 }
 
 /**
- * The result of signing in. Null means that the credential has no identity yet. "unregistered"
- * means that it has a backup, but that the store doesn't know the identity in it: its creation
- * wasn't finished, or the store is wrong. If there is a `session`, the caller must save it, because
- * it holds this device's keys for the identity.
+ * The result of signing in. Null means that the credential has no identity yet. After the other
+ * texts, a registration may destroy an identity that exists, because the store may be wrong. So the
+ * user has to agree before:
+ *
+ * - "unregistered": there is a backup, but the store doesn't know the identity in it.
+ * - "missing": there is no backup, but the threshold nodes have the key of one.
+ *
+ * If there is a `session`, the caller must save it, because it holds this device's keys for the
+ * identity.
  */
 export type RecoveryOutcome =
   | null
   | 'revoked'
   | 'unregistered'
+  | 'missing'
   | {
       did: Did;
       session: DeviceSession;
@@ -53,14 +61,18 @@ export type RecoveryOutcome =
       hasPassword?: boolean;
     };
 
-/** A backup that is left from a revoked or never registered identity. */
+/** What a sign-in has found of an identity. The registration that follows may replace only this. */
 export interface Remains {
-  did: Did;
-  backup: Store.BackupBlobs;
+  /** The backup of a revoked or never registered identity. */
+  old?: { did: Did; backup: Store.BackupBlobs };
+  /** The key shares on the threshold nodes if there is no backup. */
+  shares: ShareHash[];
 }
 
 type RecoveryPorts = GatePorts &
   ShareReadPorts &
+  OlderKeyPorts &
+  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
   Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<
     typeof Devices,
@@ -86,10 +98,9 @@ export function createRecovery(ports: RecoveryPorts) {
   /**
    * The proof that the user has the wallet or account of the last sign-in, if that found no
    * identity. The registration that follows uses it to look for a backup from another phone, so
-   * that the user needn't sign with the wallet again. `remains` is the backup that the sign-in has
-   * decrypted, if there was one.
+   * that the user needn't sign with the wallet again.
    */
-  let proofWithoutIdentity: { index: string; gate: OpenGate; remains?: Remains } | undefined;
+  let proofWithoutIdentity: { index: string; gate: OpenGate; remains: Remains } | undefined;
   /** The identity that this phone was creating when the creation failed. */
   let unfinished: Did | undefined;
 
@@ -137,8 +148,10 @@ export function createRecovery(ports: RecoveryPorts) {
     const request = { index: credential.index, gating: gate.gating };
     const backup = await ports.storeGetBackup(request);
     if (!backup) {
-      proofWithoutIdentity = { index: credential.index, gate };
-      return null;
+      const own = await ports.unfinishedShares(credential.index);
+      const shares = await findOlderKey(ports, nodes, gate, own);
+      proofWithoutIdentity = { index: credential.index, gate, remains: { shares } };
+      return shares.length > 0 ? 'missing' : null;
     }
 
     const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, password));
@@ -147,7 +160,8 @@ export function createRecovery(ports: RecoveryPorts) {
       const did = credential.didFor(salt);
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
-        proofWithoutIdentity = { index: credential.index, gate, remains: { did, backup } };
+        const remains = { old: { did, backup }, shares: [] };
+        proofWithoutIdentity = { index: credential.index, gate, remains };
         // The backup of a revoked or unregistered identity isn't deleted here: the store may be
         // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
@@ -198,11 +212,7 @@ export function createRecovery(ports: RecoveryPorts) {
     readGateOf: (index: string): OpenGate | undefined =>
       proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
 
-    /**
-     * Returns the backup that the last sign-in has decrypted, if its identity was revoked or never
-     * registered. The registration that follows couldn't decrypt it again if it has a two-step
-     * password, because the password isn't kept.
-     */
+    /** Returns what the last sign-in has found, if that is no identity. */
     remainsOf: (index: string): Remains | undefined =>
       proofWithoutIdentity?.index === index ? proofWithoutIdentity.remains : undefined,
 

@@ -1,23 +1,19 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { type ShamirShare, shamirCombine, wipeAccountIk } from '@/services/crypto';
+import { type ShamirShare, shamirCombine } from '@/services/crypto';
 import {
-  isPasswordRequired,
-  openRecovered,
-  opensBackup,
-  type Remains,
-} from '@/services/identity/backup/recovery';
-import type { readShare, ThresholdNode } from '@/services/identity/backup/threshold-client';
-import {
-  type Credential,
-  type OpenGate,
-  recoverWrapKey,
-  type ShareReadPorts,
-} from '@/services/identity/credential';
+  findOlderKey,
+  type OlderKeyPorts,
+  type ShareHash,
+} from '@/services/identity/backup/older-key';
+import type { Remains } from '@/services/identity/backup/recovery';
+import type { ThresholdNode } from '@/services/identity/backup/threshold-client';
+import type { Credential, OpenGate } from '@/services/identity/credential';
 import { otherAccount } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
+import type { createUnfinishedShares } from './unfinished-shares';
 
 /**
  * If the store took longer than this to return the backup, this phone may have been asleep and the
@@ -25,9 +21,9 @@ import { b64ToHex } from '@/services/store/bytes';
  */
 const FRESH_MS = 3000;
 
-export type RivalPorts = ShareReadPorts &
-  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> & {
-    readShare: typeof readShare;
+export type RivalPorts = OlderKeyPorts &
+  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
+  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> & {
     remainsOf(index: string): Remains | undefined;
     t(text: string): string;
   };
@@ -82,14 +78,11 @@ export function watchForRival(
     return share !== undefined && !isOwnShare(share);
   }
 
-  /** Returns the identity of a backup. Undefined if this phone can't decrypt it. */
-  async function didOf(backup: Store.BackupBlobs): Promise<Did | undefined> {
-    // The backup may have a two-step password, which the user typed only for the sign-in. So the
-    // identity that the sign-in found in the backup is used.
-    const remains = ports.remainsOf(credential.index);
-    if (isSame(remains?.backup, backup)) return remains?.did;
-    const wrapKey = await recoverWrapKey(ports, nodes, reader, opensBackup(backup));
-    return didWithoutPassword(wrapKey, backup, credential);
+  /** A store that denies a backup may be wrong, so the threshold nodes are asked, too. */
+  async function expectNoOlderKey(agreed: readonly ShareHash[]): Promise<void> {
+    const known = [...agreed, ...(await ports.unfinishedShares(credential.index))];
+    const older = await findOlderKey(ports, nodes, reader, known);
+    if (older.length > 0) throw otherAccount(ports);
   }
 
   async function expectBackup(expected: Store.BackupBlobs | undefined): Promise<void> {
@@ -138,20 +131,25 @@ export function watchForRival(
     yieldToBackup,
 
     /**
-     * Deletes a backup that is left from a revoked or never registered identity. Throws if the
-     * identity exists, or if this phone can't decrypt the backup.
+     * Deletes the backup of a revoked or never registered identity that the sign-in has found.
+     * Throws if the servers have anything else of an identity: the user hasn't agreed to lose that.
      */
     async removeRemains(): Promise<void> {
-      const remains = await readBackup();
-      if (!remains) return;
-      const did = await didOf(remains);
-      if (!did || (await isValid(did))) throw otherAccount(ports);
-      await expectBackup(remains);
+      const { old, shares: agreed = [] } = ports.remainsOf(credential.index) ?? {};
+      const backup = await readBackup();
+      if (!backup) {
+        if (!old) await expectNoOlderKey(agreed);
+        return;
+      }
+      if (!old || !isSame(old.backup, backup) || (await isValid(old.did))) {
+        throw otherAccount(ports);
+      }
+      await expectBackup(backup);
       await writer.deleteBackup();
       // The identity is valid now if another phone registered it during the deletion. That phone
       // needs the backup, so this one stores it again.
-      if (!(await isValid(did))) return;
-      await writer.putBackup(remains);
+      if (!(await isValid(old.did))) return;
+      await writer.putBackup(backup);
       throw otherAccount(ports);
     },
 
@@ -191,22 +189,3 @@ const shareAt = (x: number, others: ShamirShare[]): ShamirShare => ({
   x,
   y: shamirCombine(others.map((share) => ({ ...share, x: share.x ^ x }))),
 });
-
-/**
- * Returns the identity of a backup that has no two-step password. Undefined if the key alone
- * doesn't decrypt the backup.
- */
-function didWithoutPassword(
-  wrapKey: Uint8Array,
-  backup: Store.BackupBlobs,
-  credential: Credential,
-): Did | undefined {
-  try {
-    const { ik, salt } = openRecovered(wrapKey, backup);
-    wipeAccountIk(ik);
-    return credential.didFor(salt);
-  } catch (error) {
-    if (!isPasswordRequired(error)) throw error;
-    return undefined;
-  }
-}
