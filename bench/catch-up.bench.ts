@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { ready } from '@/platform/primitives/libsodium';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { SealedEnvelope } from '@/services/crypto';
 import { fileMessage } from '../localnet/servers/messages.ts';
 import { compare, report, sized, timed } from './measure.ts';
@@ -111,7 +112,7 @@ async function openAndStore(): Promise<void> {
     const { session } = sessions.respondSession(keys, init);
     for (const [number, envelope] of sealed.entries()) {
       const text = decodeText(openEnvelope(envelope, session, accountIkPub));
-      const id = `${own.deviceId}:${number}`;
+      const id = rowId(`${own.deviceId}:${number}`);
       await upsertMessage(db, did, { id, text, ts: number, fromMe: false });
     }
   }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { bodyOf } from '@/lib/did';
 import { ready } from '@/platform/primitives/libsodium';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { GroupBundle } from '@/services/wire/relay-codec';
 import { compare, sized } from './measure.ts';
 import { deliverText, type Person, pause, startPhones, textOf } from './phones.ts';
@@ -129,7 +130,12 @@ async function openAndStore(): Promise<void> {
   for (const { bundle, key, seq } of bundles) {
     const sender = { did: bodyOf(ann.did), deviceIdHex, seq };
     const text = openGroupBundle(bundle, key, sender, accountIkPub);
-    await upsertMessage(db, few, { id: `${deviceIdHex}:${seq}`, text, ts: seq, fromMe: false });
+    await upsertMessage(db, few, {
+      id: rowId(`${deviceIdHex}:${seq}`),
+      text,
+      ts: seq,
+      fromMe: false,
+    });
   }
   await deleteAccountDb(ben.did);
 }

@@ -3,6 +3,7 @@ import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
 import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { RatchetSession, SealedEnvelope } from '@/services/crypto';
 import { compare } from './measure.ts';
 import { deliverText, pause, startPhones, textOf } from './phones.ts';
@@ -95,7 +96,7 @@ async function storage() {
   let count = 0;
   const message = () => {
     count += 1;
-    return { id: `${count}`, text: textOf(count), ts: count, fromMe: false };
+    return { id: rowId(`${count}`), text: textOf(count), ts: count, fromMe: false };
   };
   return {
     async keep(): Promise<void> {

@@ -3,6 +3,7 @@ import { frameContactCard } from '@/services/chat/codecs/cards';
 import { parseMention } from '@/services/chat/codecs/mentions';
 import { ownTextOf } from '@/services/chat/codecs/own-text';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { WAIT_MS } from '../test/patience.ts';
 import type { Phone } from './browser-phone.ts';
 import { test } from './kit.ts';
@@ -53,7 +54,7 @@ test('people read and write in their own languages, and servers get texts alone'
   await ann.press('返回');
   await translateAll(ann, true);
   await ann.press('Where do we meet?');
-  const quote = { id: 'none', sender: 'Ben', digest: 'A secret' };
+  const quote = { id: rowId('none'), sender: 'Ben', digest: 'A secret' };
   say(frameReply('Good morning', quote));
   await ann.see('早上好');
   say(frameContactCard({ did: benDid, name: 'Somebody else' }));

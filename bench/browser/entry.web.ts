@@ -1,4 +1,5 @@
 /** The unchanged app, with access to its stores, so that benches can fill them and open screens. */
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import '@/entry.web';
 
 // These modules aren't imported at the top of the file, because the app must load them in its own
@@ -34,7 +35,7 @@ async function showTalk(texts: readonly string[]): Promise<void> {
     const ts = now - (texts.length - index) * 60_000;
     const order = { l: ts, c: 0, dev: 'd1', seq };
     const append = () =>
-      chats.appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts, order }) !== 'rejected';
+      chats.appendIncomingMessage(peer, { id: rowId(`d1:${seq}`), text, ts, order }) !== 'rejected';
     // The app refuses incoming messages until it has read which people are blocked. So each message
     // is tried again for up to half a minute.
     const lastTry = performance.now() + 30_000;

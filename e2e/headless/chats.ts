@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { pushBridge } from '@/services/push/push-bridge';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
@@ -61,15 +62,15 @@ export const isMuted = (peer: Did): boolean =>
   isConvMuted(chats.conversationSessionId(conversationWith(peer)?.id ?? '') ?? '');
 
 export const edit = (peer: Did, id: string, text: string): boolean =>
-  chats.editMessage(conversationWith(peer)?.id ?? '', id, text);
+  chats.editMessage(conversationWith(peer)?.id ?? '', rowId(id), text);
 
 export const react = (peer: Did, id: string, emoji: string): boolean =>
-  chats.sendReaction(conversationWith(peer)?.id ?? '', id, emoji);
+  chats.sendReaction(conversationWith(peer)?.id ?? '', rowId(id), emoji);
 
 /** Deletes a text on this phone only. */
 export async function deleteText(peer: Did, text: string): Promise<void> {
   const { id = '' } = talk(peer).find((message) => message.text === text) ?? {};
-  chats.deleteMessageLocal(conversationWith(peer)?.id ?? '', id);
+  chats.deleteMessageLocal(conversationWith(peer)?.id ?? '', rowId(id));
   await dbWrite(async () => {});
 }
 

@@ -5,6 +5,7 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import { mimeFromUri } from '@/services/chat/codecs/mime';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { receiveFile } from '@/services/file-preview/file-transfer';
 import { resolveImageUri } from '@/services/media/access/image-access';
 import { resolveVideoUri } from '@/services/media/access/video-access';
@@ -101,7 +102,8 @@ export const uploaded = (peer: Did, progress: number): Promise<void> =>
     look();
   });
 
-export const resend = (peer: Did, id: string): void => chats.resend(conversationOf(peer), id);
+export const resend = (peer: Did, id: string): void =>
+  chats.resend(conversationOf(peer), rowId(id));
 
 /** Downloads the files of a message. Returns the digest of each. */
 export async function fetchMedia(peer: Did, id: string): Promise<string[]> {

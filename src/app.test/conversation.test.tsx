@@ -10,6 +10,7 @@ import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { saveCachedImage } from '@/services/media/image-cache';
 import { patchTranslatePrefs } from '@/services/translation/translate-preferences';
 import {
@@ -47,11 +48,11 @@ async function setUp(bottom = 0) {
   const peer = `did:zq:${String(people).padStart(32, '0')}`;
   const id = addConversation(peer, 'Ben');
   const at = (seq: number, dev: string) => ({ seq, ts: seq, order: { l: seq, c: 0, dev, seq } });
-  const question = `${PEERS}:${people}`;
+  const question = rowId(`${PEERS}:${people}`);
   appendIncomingMessage(peer, { id: question, text: 'Shall we?', ...at(1, PEERS) });
-  const quote = { id: `${PEERS}:0`, sender: 'Ben', digest: 'A question' };
+  const quote = { id: rowId(`${PEERS}:0`), sender: 'Ben', digest: 'A question' };
   const reply = frameReply('Yes', quote);
-  appendSyncedSent(peer, { id: `${OWN}:${people}`, text: reply, ...at(2, OWN) });
+  appendSyncedSent(peer, { id: rowId(`${OWN}:${people}`), text: reply, ...at(2, OWN) });
 
   const Screen = () => (
     <SafeAreaInsetsContext value={{ top: 0, right: 0, bottom, left: 0 }}>
@@ -126,7 +127,7 @@ test.each(['on the screen', 'below another page'])(
     await choose('Wait', '回复');
     await field.fill('Done');
     if (place === 'below another page') await openProfile();
-    const sentId = `${OWN}:900`;
+    const sentId = rowId(`${OWN}:900`);
     messageStateOf(appCore).replace(id, (entry) => ({
       ...entry,
       messages: entry.messages.map((message) =>
@@ -144,7 +145,7 @@ test('screen readers are told the newest of what others write in the open chat',
   await field.fill('Hello?');
   const write = (to: string, text: string, ts: number) => {
     const order = { l: ts, c: 0, dev: PEERS, seq: ts };
-    appendIncomingMessage(to, { id: `${PEERS}:${people}${ts}`, text, ts, order });
+    appendIncomingMessage(to, { id: rowId(`${PEERS}:${people}${ts}`), text, ts, order });
   };
   write(peer, 'Wait', 3);
   write(peer, 'At noon', 4);
@@ -307,7 +308,7 @@ test('whoever was at the end sees after a picture what came meanwhile', async ()
   const { peer, screen, button } = await setUp();
   const write = (text: string, seq: number) => {
     const order = { l: seq, c: 0, dev: PEERS, seq };
-    appendIncomingMessage(peer, { id: `${PEERS}:${people}${seq}`, text, ts: seq, order });
+    appendIncomingMessage(peer, { id: rowId(`${PEERS}:${people}${seq}`), text, ts: seq, order });
   };
   const canvas = new OffscreenCanvas(40, 30);
   canvas.getContext('2d');

@@ -5,6 +5,7 @@ import ConversationScreen from '@/app/chat/[id]';
 import GroupConversationScreen from '@/app/group/[id]';
 import { frameMention, parseMention } from '@/services/chat/codecs/mentions';
 import { parseReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { MyGroupRef } from '@/services/groups/requests/group-types';
 import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
 import {
@@ -48,7 +49,7 @@ async function setUp(role: MyGroupRef['role'] = 'member') {
   const hear = (text: string) => {
     seq += 1;
     const order = { l: seq, c: 0, dev: 'b'.repeat(32), seq };
-    const heard = { id: `${order.dev}:${seq}`, text, ts: seq, order, senderDid: BEN };
+    const heard = { id: rowId(`${order.dev}:${seq}`), text, ts: seq, order, senderDid: BEN };
     appendIncomingGroupMessage(groupId, heard);
   };
   hear('Ahoy');
@@ -205,7 +206,7 @@ test('a search also leads to a line that the app wrote', async () => {
   for (let count = 0; count < 40; count++) hear(`Message ${count}`);
   const shown = screen.getByText('Ben joined');
   await expect.poll(() => shown.query()).toBeNull();
-  requestLocate(id, line?.id ?? '');
+  requestLocate(id, rowId(line?.id ?? ''));
   await expect.element(shown).toBeInViewport();
 });
 

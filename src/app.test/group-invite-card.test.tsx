@@ -4,6 +4,7 @@ import { GroupJoinPreviewHost } from '@/components/groups/group-join-preview-hos
 import { GroupInviteCard } from '@/components/message/group-invite-card';
 import type { InviteCardOptions } from '@/components/message/use-invite-card';
 import { CodedError } from '@/lib/errors';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { showGroupInvitePreview } from '@/state/group-invite-preview';
 import { removeMyGroup, setGroupMembers, upsertMyGroup } from '@/state/groups';
 import { hydrateInviteCardUsed, submitInviteApplication } from '@/state/invite-cards';
@@ -42,7 +43,7 @@ let cards = 0;
 function show(options: Partial<InviteCardOptions> = {}) {
   cards += 1;
   const payload = { gid: GROUP, ver: 3, name: 'Sailors', count: 2 };
-  const card = { payload, mine: false, msgId: `card:${cards}`, ...options };
+  const card = { payload, mine: false, msgId: rowId(`card:${cards}`), ...options };
   const routes = {
     './index.tsx': () => <GroupInviteCard {...card} />,
     './group/[id].tsx': () => null,
@@ -133,8 +134,8 @@ test('a sent card tells when the other one has joined', async () => {
 });
 
 test('whoever was let in by the owner has joined, also after leaving the group', async () => {
-  const screen = await show({ msgId: 'card:asked' });
-  await submitInviteApplication(ME, GROUP, 'card:asked', async () => {});
+  const screen = await show({ msgId: rowId('card:asked') });
+  await submitInviteApplication(ME, GROUP, rowId('card:asked'), async () => {});
   await expect.element(screen.getByText('待群主确认')).toBeVisible();
   upsertMyGroup({ groupId: GROUP, role: 'member', joinedAt: 1 });
   await expect.element(screen.getByText('✓ 已加入群聊')).toBeVisible();

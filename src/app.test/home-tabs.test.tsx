@@ -4,6 +4,7 @@ import TabsLayout from '@/app/(tabs)/_layout';
 import ContactsScreen from '@/app/(tabs)/contacts';
 import ChatListScreen from '@/app/(tabs)/index';
 import MineScreen from '@/app/(tabs)/mine';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import {
   addConversation,
   addGroupConversation,
@@ -46,7 +47,12 @@ function writtenBy(count: number): string[] {
     const id = addConversation(personOf(index), `Person ${index}`);
     const ts = 1e12 - index;
     const order = { l: ts, c: 0, dev: 'd1', seq: index };
-    appendIncomingMessage(personOf(index), { id: `d1:${index}`, text: `Hi ${index}`, ts, order });
+    appendIncomingMessage(personOf(index), {
+      id: rowId(`d1:${index}`),
+      text: `Hi ${index}`,
+      ts,
+      order,
+    });
     return id;
   });
 }

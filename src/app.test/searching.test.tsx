@@ -5,6 +5,7 @@ import ContactScreen from '@/app/contact/[id]';
 import GroupSearchScreen from '@/app/group-search';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import {
   addConversation,
   addGroupConversation,
@@ -26,7 +27,7 @@ let seq = 0;
 function hear(peer: string, text: string): void {
   seq += 1;
   const order = { l: seq, c: 0, dev: 'd1', seq };
-  appendIncomingMessage(peer, { id: `d1:${seq}`, text, ts: seq, order });
+  appendIncomingMessage(peer, { id: rowId(`d1:${seq}`), text, ts: seq, order });
 }
 
 beforeAll(async () => {

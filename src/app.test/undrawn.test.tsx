@@ -6,7 +6,7 @@ import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
-import { chat } from '@/services/chat/messages/chat-fixture';
+import { chat, rowId } from '@/services/chat/messages/chat-fixture';
 import { upsertContact } from '@/services/contacts/contact-dao';
 import { addConversation, appendIncomingMessage, getConversations } from '@/state/chats';
 import { openAccountDb } from '@/state/db/account-db';
@@ -25,7 +25,12 @@ test('a phone opens again that an earlier version has let strangers strike', asy
   await upsertConversation(db, chat({ did: BEN, name: 'Ben' }), 1);
   const texts = ['Hello', '\0\0ginv:{"g":"toString"}', '\0\0dcard:{"d":"__proto__"}'];
   for (const [seq, text] of texts.entries()) {
-    await upsertMessage(db, 'c1', { id: `${'b'.repeat(32)}:${seq}`, fromMe: false, text, ts: 1 });
+    await upsertMessage(db, 'c1', {
+      id: rowId(`${'b'.repeat(32)}:${seq}`),
+      fromMe: false,
+      text,
+      ts: 1,
+    });
   }
   await signIn(me);
   const screen = await openRoutes(SCREENS, '/');
@@ -50,7 +55,7 @@ test('what can’t be drawn costs only its own place, and can still be opened an
   const now = Date.now();
   for (const [seq, text] of ['Before', 'Broken', 'After'].entries()) {
     const order = { l: now + seq, c: 0, dev: 'b'.repeat(32), seq };
-    appendIncomingMessage(BEN, { id: `${order.dev}:${seq}`, text, ts: now + seq, order });
+    appendIncomingMessage(BEN, { id: rowId(`${order.dev}:${seq}`), text, ts: now + seq, order });
   }
   const change = (text: string, part: object) =>
     messageStateOf(appCore).replace(id, (conversation) => ({

@@ -12,6 +12,7 @@ import { TextButton } from '@/components/ui/text-button';
 import { TextField } from '@/components/ui/text-field';
 import { useRouteParams } from '@/hooks/use-route-params';
 import { cutText } from '@/lib/cut-text';
+import { receivedMessageName } from '@/lib/received-values';
 import { C, R, S, T } from '@/theme/tokens';
 
 const MEMO_MAX = 40;
@@ -19,7 +20,10 @@ const MEMO_MAX = 40;
 /** Shows an invitation to a group, and lets the user accept it. */
 export default function GroupJoinScreen() {
   const { gid = '', ver = '0', link, card } = useRouteParams<'gid' | 'ver' | 'link' | 'card'>();
-  const joining = useGroupJoin({ groupId: link ? '' : gid, ver: Number(ver), link, card });
+  const joining = useGroupJoin({
+    ...{ groupId: link ? '' : gid, ver: Number(ver), link },
+    card: receivedMessageName(card),
+  });
   const { finding, isWaiting, isBusy, lookAgain, join, apply } = joining;
   const joinButton = (
     <PrimaryButton label={isBusy ? '加入中…' : '加入群聊'} disabled={isBusy} onPress={join} />

@@ -1,5 +1,6 @@
 import { bodyOf, type Did } from '@/lib/did';
-import type { Conversation } from '@/services/chat/chat-records';
+import { storedMessageName } from '@/lib/received-values';
+import type { Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { AppCoreError } from './app-core-error';
 import type { CommandShare, MessageCommands } from './message-commands';
 import { serverTimeNow } from './server-clock';
@@ -62,10 +63,10 @@ export class MessageState {
   private readonly batchConversations = new Set<string>();
 
   /** Returns an id that is unique within this state, whatever the prefix is. */
-  nextLocalId(prefix: string): string {
+  nextLocalId(prefix: string): MessageRowId {
     this.idBase ||= serverTimeNow().toString(36);
     this.idSequence += 1;
-    return `${prefix}${this.idBase}-${this.idSequence}`;
+    return storedMessageName(`${prefix}${this.idBase}-${this.idSequence}`);
   }
 
   /** Registers commands for `requireCommand`. They replace earlier ones with the same name. */

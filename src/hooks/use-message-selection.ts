@@ -4,37 +4,38 @@ import { ownTextOf } from '@/services/chat/codecs/own-text';
 import { isForwardable } from '@/services/chat/view/is-forwardable';
 import { setForwardBuffer } from '@/state/forward-buffer';
 
-type Ids = ReadonlySet<MessageRowId>;
-
-interface IdSelection {
+interface IdSelection<Id> {
   selectMode: boolean;
   /**
    * Each change creates a new set, because screens notice a change only by comparing the objects.
    */
-  selectedIds: Ids;
+  selectedIds: ReadonlySet<Id>;
 }
 
-const NONE: Ids = new Set();
+const NONE: ReadonlySet<never> = new Set();
 
-const emptied = (ids: Ids): Ids => (ids.size > 0 ? NONE : ids);
+const emptied = <Id>(ids: ReadonlySet<Id>): ReadonlySet<Id> => (ids.size > 0 ? NONE : ids);
 
-export function useIdSelection() {
-  const [selection, setSelection] = useState<IdSelection>({ selectMode: false, selectedIds: NONE });
+export function useIdSelection<Id extends string>() {
+  const [selection, setSelection] = useState<IdSelection<Id>>({
+    selectMode: false,
+    selectedIds: NONE,
+  });
   const [operations] = useState(() => ({
-    enter: (id?: MessageRowId): void =>
+    enter: (id?: Id): void =>
       setSelection({ selectMode: true, selectedIds: new Set(id === undefined ? [] : [id]) }),
 
     exit: (): void =>
       setSelection(({ selectedIds }) => ({ selectMode: false, selectedIds: emptied(selectedIds) })),
 
-    toggle: (id: MessageRowId): void =>
+    toggle: (id: Id): void =>
       setSelection(({ selectMode, selectedIds }) => {
         const next = new Set(selectedIds);
         if (!next.delete(id)) next.add(id);
         return { selectMode, selectedIds: next };
       }),
 
-    selectAll: (ids: Iterable<MessageRowId>): void =>
+    selectAll: (ids: Iterable<Id>): void =>
       setSelection(({ selectMode }) => ({ selectMode, selectedIds: new Set(ids) })),
 
     clear: (): void =>
@@ -46,7 +47,7 @@ export function useIdSelection() {
 
 /** Manages the selected messages of a conversation and passes them to the screen for forwarding. */
 export function useMessageSelection() {
-  const { selectMode, selectedIds, enter, exit, toggle } = useIdSelection();
+  const { selectMode, selectedIds, enter, exit, toggle } = useIdSelection<MessageRowId>();
 
   return {
     ...{ selectMode, selectedIds, enter, exit, toggle },

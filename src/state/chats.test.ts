@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { enqueueOutbox, outboxIds } from '@/services/chat/outbox-dao';
 import * as chats from './chats';
 import { setHidden, setMuted } from './conv-prefs';
@@ -36,13 +37,19 @@ test('an unsent text goes out after a restart, however much was written since', 
   const db = await openAccountDb(did);
   const messages = Array.from({ length: 100 }, (_, index): ChatMessage => {
     const order = { l: index, c: 0, dev: '~~', seq: index };
-    const message = { id: `m${index}`, text: `text ${index}`, ts: index, order, fromMe: true };
+    const message = {
+      id: rowId(`m${index}`),
+      text: `text ${index}`,
+      ts: index,
+      order,
+      fromMe: true,
+    };
     return { ...message, status: index < 2 ? 'sending' : 'sent' };
   });
   const conversation = { id: 'c', did: BEN, unread: 0, muted: false, messages, hasMore: false };
   await upsertConversation(db, conversation, 1);
   for (const message of messages) await upsertMessage(db, 'c', message);
-  for (const id of ['m0', 'm1', 'deleted']) {
+  for (const id of ['m0', 'm1', 'deleted'].map(rowId)) {
     const payload = JSON.stringify({ msgId: id, text: '' });
     await enqueueOutbox(db, { id, convId: 'c', payload, nextAt: 0 });
   }
@@ -69,7 +76,7 @@ test('a text waits for the relay service, and an answer reaches its conversation
   chats.sendMessage(id, 'hello');
   expect(find(id)?.messages).toMatchObject([{ text: 'hello', status: 'sending' }]);
   chats.setMessageSender(async () => ({ seq: 1, deviceHex: 'd1' }));
-  chats.resend(id, find(id)?.messages[0]?.id ?? '');
+  chats.resend(id, rowId(find(id)?.messages[0]?.id ?? ''));
   await vi.waitFor(() =>
     expect(find(id)?.messages).toMatchObject([{ id: 'd1:1', status: 'sent' }]),
   );
@@ -79,11 +86,15 @@ test('a text waits for the relay service, and an answer reaches its conversation
   await hydratePrivacyPrefs(did);
   chats.setActiveConversation(id);
   const ts = Date.now();
-  const answer = { id: 'e1:1', text: 'hi', ts, order: { l: ts, c: 0, dev: 'e1', seq: 1 } };
+  const answer = { id: rowId('e1:1'), text: 'hi', ts, order: { l: ts, c: 0, dev: 'e1', seq: 1 } };
   chats.appendIncomingMessage(BEN, answer);
   expect(receipts).not.toHaveBeenCalled();
   chats.setForegroundChecker(() => true);
-  chats.appendIncomingMessage(BEN, { ...answer, id: 'e1:2', order: { ...answer.order, seq: 2 } });
+  chats.appendIncomingMessage(BEN, {
+    ...answer,
+    id: rowId('e1:2'),
+    order: { ...answer.order, seq: 2 },
+  });
   expect(receipts.mock.calls).toEqual([[BEN, [{ deviceHex: 'e1', seq: 2 }]]]);
 
   await signIn();
@@ -103,7 +114,7 @@ test('the badge counts what can be seen, muted or not', async () => {
     const peer = `did:zq:${digit.repeat(32)}`;
     const id = chats.addConversation(peer);
     const order = { l: 9, c: 0, dev: digit, seq: 1 };
-    chats.appendIncomingMessage(peer, { id: `${digit}:1`, text: '', ts: 9, order });
+    chats.appendIncomingMessage(peer, { id: rowId(`${digit}:1`), text: '', ts: 9, order });
     return id;
   });
   expect(chats.totalUnread()).toBe(3);

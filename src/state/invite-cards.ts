@@ -20,5 +20,5 @@ export const {
 export const useInviteCardUsed = (card: MessageRowId) =>
   useSyncExternalStore(cards.subscribe, () => inviteCardUsed(card));
 
-export const useInviteCardLocalStatus = (card: MessageRowId) =>
-  useSyncExternalStore(cards.subscribe, () => inviteCardLocalStatus(card));
+export const useInviteCardLocalStatus = (card: MessageRowId | undefined) =>
+  useSyncExternalStore(cards.subscribe, () => card && inviteCardLocalStatus(card));

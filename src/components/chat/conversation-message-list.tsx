@@ -93,7 +93,7 @@ export function ConversationMessageList({
     retry: () => retryUndecryptable(conversationId),
     react: (id, emoji) => void sendReaction(conversationId, id, emoji),
     goToQuoted(id) {
-      if (!jumpTo(id)) onQuotedMissing();
+      if (!id || !jumpTo(id)) onQuotedMissing();
     },
     expand(id, expanded) {
       markExpandedChange(id, expanded);

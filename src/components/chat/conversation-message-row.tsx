@@ -24,7 +24,7 @@ export interface MessageActions {
   openMenu: (message: ChatMessage, row: View | null) => void;
   resend: (id: MessageRowId) => void;
   retry: () => void;
-  goToQuoted: (id: MessageRowId) => void;
+  goToQuoted: (id: MessageRowId | undefined) => void;
   react: (id: MessageRowId, emoji: string) => void;
   /**
    * Calls the other person back. Missing in groups, because they have no calls between two people.

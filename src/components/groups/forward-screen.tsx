@@ -50,7 +50,7 @@ export function GroupInviteForwardScreen({ params }: Props) {
   const [dimension, setDimension] = useState<Dimension>('chats');
   const [search, setSearch] = useState('');
   const [note, setNote] = useState('');
-  const { selectMode, selectedIds: selected, enter, exit, toggle } = useIdSelection();
+  const { selectMode, selectedIds: selected, enter, exit, toggle } = useIdSelection<string>();
   const isNoneSelected = selected.size === 0;
 
   const wanted = search.trim().toLowerCase();

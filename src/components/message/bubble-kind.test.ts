@@ -3,6 +3,7 @@ import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards'
 import { frameAlbum, frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
 import { frameMention } from '@/services/chat/codecs/mentions';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
 import { bubbleKind } from './bubble-kind';
 
 const ref = { ck: 'k', nonce: 'n', sha256: 's', size: 1 };
@@ -18,8 +19,8 @@ test.each([
   ['a damaged frame', { text: `${card.slice(0, 9)}{` }, { kind: 'unreadable' }],
   [
     'a reply',
-    { text: frameReply('好', { id: 'a:1', sender: 'Ann', digest: '吗' }) },
-    { kind: 'text', body: '好', quote: { id: 'a:1', sender: 'Ann', digest: '吗' } },
+    { text: frameReply('好', { id: rowId(`${DEVICE}:1`), sender: 'Ann', digest: '吗' }) },
+    { kind: 'text', body: '好', quote: { id: `${DEVICE}:1`, sender: 'Ann', digest: '吗' } },
   ],
   [
     'a mention',

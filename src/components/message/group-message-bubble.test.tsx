@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameMention } from '@/services/chat/codecs/mentions';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { longPress } from '../../../test/long-press';
 import { GroupMessageBubble } from './group-message-bubble';
 
@@ -32,7 +33,7 @@ async function show(message: Partial<ChatMessage>, props: Props = {}) {
   const screen = await render(
     <div style={{ width: 360 }}>
       <GroupMessageBubble
-        message={{ id: 'a:1', fromMe: false, text: '你好', ts: 0, ...message }}
+        message={{ id: rowId('a:1'), fromMe: false, text: '你好', ts: 0, ...message }}
         showAvatar
         showName
         selfDid={ME}

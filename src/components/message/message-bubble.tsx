@@ -4,7 +4,7 @@ import { MediaAlbum } from '@/components/media/media-album';
 import { AppText } from '@/components/ui/app-text';
 import type { Did } from '@/lib/did';
 import { formatBubbleTime } from '@/lib/time-format';
-import type { ChatMessage } from '@/services/chat/chat-records';
+import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import type { TranslationView } from '@/services/translation/translation-view';
 import {
   BUBBLE_BG_MINE,
@@ -40,7 +40,7 @@ export interface MessageBubbleProps {
   /** Tries again to decrypt the message. */
   onRetry: () => void;
   /** Scrolls to the message that this one replies to. */
-  onQuotePress?: (quotedId: string) => void;
+  onQuotePress?: (quotedId: MessageRowId | undefined) => void;
   /** The message that this one replies to, if it is loaded. */
   quotedMessage?: ChatMessage;
   quoteSenderLabel?: string;

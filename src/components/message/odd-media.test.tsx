@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { MessageBubble } from './message-bubble';
 
 const ref = { ck: 'AAAA', nonce: 'AAAA', sha256: '../../evil', size: 5 };
@@ -30,7 +31,12 @@ test.each([
 ])('a message with %s is shown', async (_case, frame, text) => {
   const page = await render(
     <MessageBubble
-      message={{ id: 'a:1', fromMe: false, text: `\0\0media:${JSON.stringify(frame)}`, ts: 0 }}
+      message={{
+        id: rowId('a:1'),
+        fromMe: false,
+        text: `\0\0media:${JSON.stringify(frame)}`,
+        ts: 0,
+      }}
       onLongPress={vi.fn()}
       onResend={vi.fn()}
       onRetry={vi.fn()}

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { isListedInConversationList, listConversations } from './conversation-listing';
 
 const message = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id: 'm', fromMe: false, text: 'hi', ts: 1000 },
+  ...{ id: rowId('m'), fromMe: false, text: 'hi', ts: 1000 },
   ...fields,
 });
 

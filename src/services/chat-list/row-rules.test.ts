@@ -2,18 +2,19 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameMention, MENTION_ALL } from '@/services/chat/codecs/mentions';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { previewFor } from './draft-preview';
 import { hasUnsent, lastMessageText, mentionTargetOf, showRowReadReceipt } from './row-rules';
 
 const ME = `did:zq:${'a'.repeat(32)}`;
 
 const message = (fields: Partial<ChatMessage>): ChatMessage => ({
-  ...{ id: 'm', fromMe: false, text: 'hi', ts: 1000 },
+  ...{ id: rowId('m'), fromMe: false, text: 'hi', ts: 1000 },
   ...fields,
 });
 
 const mentioning = (id: string, did: string, fields: Partial<ChatMessage> = {}) =>
-  message({ id, text: frameMention('@x', [{ did, start: 0, end: 2 }]), ...fields });
+  message({ id: rowId(id), text: frameMention('@x', [{ did, start: 0, end: 2 }]), ...fields });
 
 test('leads to the newest unread mention', () => {
   const messages = [
@@ -50,7 +51,7 @@ test('ticks belong to an own message that was read and still shows', () => {
 
 test('a chat tells that something was given up until it is sent after all', () => {
   const picture = message({ fromMe: true, status: 'failed' });
-  const text = message({ id: 'later', fromMe: true, status: 'read' });
+  const text = message({ id: rowId('later'), fromMe: true, status: 'read' });
   expect(hasUnsent({ messages: [picture, text, message({})] })).toBe(true);
   expect(hasUnsent({ messages: [{ ...picture, status: 'sending' }, text] })).toBe(false);
 });

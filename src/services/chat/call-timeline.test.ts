@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
@@ -128,7 +129,7 @@ test('a call that is missed while no message is loaded leads its conversation', 
   await appendCallRecord(BEN, missed({ meetingId: 'm' }));
   expect(state.conversations[0]).toMatchObject({ unread: 1, messages: [{ id: 'call:m' }] });
   const sql = 'SELECT last_msg_id FROM conversation WHERE id = ?';
-  expect(await dao.hasMessage(db, 'call:m')).toBe(true);
+  expect(await dao.hasMessage(db, rowId('call:m'))).toBe(true);
   expect(await db.getFirstAsync(sql, [id])).toEqual({ last_msg_id: 'call:m' });
 });
 

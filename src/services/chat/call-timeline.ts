@@ -3,6 +3,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { receivedMessageName } from '@/lib/received-values';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -76,8 +77,9 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
     isCurrent: () => boolean,
   ): Promise<void> {
     const { meetingId, observation } = entry;
-    const id = meetingId ? `call:${meetingId}` : state.nextLocalId('m');
-    const seq = meetingId ? undefined : state.idSequence;
+    const known = meetingId && receivedMessageName(`call:${meetingId}`);
+    const id = known || state.nextLocalId('m');
+    const seq = known ? undefined : state.idSequence;
     const db = meetingId ? ports.persistable() : null;
     if (observation && !db) throw new Error('call history database is not ready');
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import {
@@ -37,7 +38,7 @@ const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
 });
 
 const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id, ts, text: `text ${id}`, fromMe: false },
+  ...{ id: rowId(id), ts, text: `text ${id}`, fromMe: false },
   ...rest,
 });
 
@@ -56,7 +57,7 @@ test.each([
 ])('a message that gets its final id with %s there is stored and found once', async (_, ids) => {
   const { db, read } = await withChat(...ids.map((id) => text(id, 1, { text: 'hello' })));
   const sent = text('final', 1, { text: 'hello', status: 'sent' });
-  await replaceMessageRow(db, 'c', 'draft', sent);
+  await replaceMessageRow(db, 'c', rowId('draft'), sent);
   expect(await read()).toEqual([sent]);
   expect(await searchMessages(db, 'hello')).toMatchObject([{ id: 'final' }]);
 });
@@ -165,8 +166,8 @@ test('a text gets its final id beside one of another own device that has the sam
   const [id, own] = [`${'ab'.repeat(32)}:1`, { fromMe: true }];
   const { db, read } = await withChat(text(id, 1, own), text('draft', 2, own));
   const sent = text(id, 2, { ...own, text: 'from here' });
-  const rowId = await replaceMessageRow(db, 'c', 'draft', sent);
-  expect(await read()).toEqual([text(id, 1, own), { ...sent, id: rowId }]);
+  const written = await replaceMessageRow(db, 'c', rowId('draft'), sent);
+  expect(await read()).toEqual([text(id, 1, own), { ...sent, id: written }]);
 });
 
 test('a message that arrives again changes only what could not be opened', async () => {
@@ -201,7 +202,7 @@ test('deleting a conversation takes its messages out of the search', async () =>
   const { db } = await withChat(text('a', 1, { text: 'needle' }));
   expect(await searchMessages(db, 'needle')).toHaveLength(1);
   await deleteConversation(db, 'c');
-  expect(await hasMessage(db, 'a')).toBe(false);
+  expect(await hasMessage(db, rowId('a'))).toBe(false);
   expect(await searchMessages(db, 'needle')).toEqual([]);
 });
 
@@ -209,9 +210,9 @@ test('the preview follows a call while it is the last message', async () => {
   const { db } = await withChat(text('call:1', 1));
   const preview = () =>
     db.getFirstAsync('SELECT last_preview AS text, last_ts AS ts FROM conversation');
-  const record = await loadCallRecord(db, 'call:1');
+  const record = await loadCallRecord(db, rowId('call:1'));
   expect(record).toEqual({ convId: 'c', peerDid: BEN, message: text('call:1', 1) });
-  expect(await loadCallRecord(db, 'call:2')).toBeNull();
+  expect(await loadCallRecord(db, rowId('call:2'))).toBeNull();
 
   await upsertConversation(db, chat('c', { messages: [text('call:1', 1)] }), 1);
   await updateCallRecordPreview(db, 'c', text('call:1', 5, { text: 'ended' }));

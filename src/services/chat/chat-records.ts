@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import type { Name } from '@/lib/received-values';
 import type { LinkPreview } from './link-preview';
 
 /**
@@ -37,7 +38,7 @@ export type MessageStatus =
  *   "~" and a hash of the text follow
  * - "call:" and the meeting's id: a call
  */
-export type MessageRowId = string;
+export type MessageRowId = Name<'message'>;
 
 type MediaType = 'audio' | 'video';
 
@@ -134,6 +135,8 @@ export interface ChatMessage {
    * messages with media, and for texts that a group refused.
    */
   mediaSendSeq?: number;
+  /** Whether a relay has lost the own message, so that it was sent a second time. */
+  sentAgain?: boolean;
   /** The progress of the upload, from 0 to 0.99. */
   progress?: number;
 }

@@ -5,6 +5,7 @@ import { createDeferred } from '@/lib/deferred';
 import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
 import { type ConversationPref, defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { getAccountDb, openAccountDb, withOtherAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
@@ -64,7 +65,7 @@ async function setUp(remote: ConversationPref[] = []) {
   };
   const timeline = createConversationTimeline(state, ports);
   const add = (id: string, message: Partial<ChatMessage>) => {
-    const full = { id: `${message.ts}`, text: '', fromMe: false, ts: 0, ...message };
+    const full = { id: rowId(`${message.ts}`), text: '', fromMe: false, ts: 0, ...message };
     state.replace(id, (entry) => ({ ...entry, messages: [...entry.messages, full] }));
     writes.persistMsg(id, full);
   };
@@ -184,14 +185,14 @@ test('a removal ends in the database where it began', async () => {
   timeline.removeConversation(id);
   await vi.waitFor(async () => expect(await stored(did)).toEqual([]));
   expect(state.conversations).toHaveLength(1);
-  expect(await dao.hasMessage(await openAccountDb(did), '7')).toBe(false);
+  expect(await dao.hasMessage(await openAccountDb(did), rowId('7'))).toBe(false);
 });
 
 test('members can still get into a group whose chat they removed', async () => {
   const { state, add, stored, timeline } = await setUp();
   const [left = '', own = ''] = ['h', 'g'].map((groupId) => {
     const id = timeline.addGroupConversation(groupId, `Fans of ${groupId}`);
-    add(id, { id: `${groupId}1`, ts: 1 });
+    add(id, { id: rowId(`${groupId}1`), ts: 1 });
     timeline.removeConversation(id);
     return id;
   });

@@ -3,32 +3,32 @@ import type { ChatMessage } from './chat-records';
 import { frameContactCard } from './codecs/cards';
 import { frameReply } from './codecs/reply';
 import { canReactTo, messageMenuKeys } from './message-menu-keys';
-import { chat } from './messages/chat-fixture';
+import { chat, rowId } from './messages/chat-fixture';
 
 const THEIRS = ['reply', 'copy', 'fwd', 'translate', 'sel', 'del'];
 const MINE = ['reply', 'copy', 'fwd', 'translate', 'edit', 'sel', 'del'];
-const reply = frameReply('好', { id: 'a:1', sender: '', digest: '' });
+const reply = frameReply('好', { id: rowId('a:1'), sender: '', digest: '' });
 const call = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
 
 test.each<[string, Partial<ChatMessage>, string[]]>([
   ['an own text', {}, MINE],
   ['an own reply', { text: reply }, MINE],
   ['a received text', { fromMe: false }, THEIRS],
-  ['an own text on its way', { id: 'm1736-1' }, THEIRS],
-  ['the second text under one number', { id: 'ab:3~cd' }, THEIRS],
+  ['an own text on its way', { id: rowId('m1736-1') }, THEIRS],
+  ['the second text under one number', { id: rowId('ab:3~cd') }, THEIRS],
   ['an own card', { text: frameContactCard({ did: 'd'.repeat(32) }) }, THEIRS],
   ['nothing', { text: '' }, ['del']],
   ['a call', { call }, ['del']],
   ['a notice', { system: true }, ['del']],
   ['what can’t be decrypted', { undecryptable: true }, ['del']],
 ])('%s', (_name, message, keys) => {
-  const text = { id: 'ab:3', fromMe: true, text: '你好', ts: 1 };
+  const text = { id: rowId('ab:3'), fromMe: true, text: '你好', ts: 1 };
   expect(messageMenuKeys({ ...text, ...message })).toEqual(keys);
 });
 
 test('of two texts under one number, neither can be changed', () => {
-  const text = { id: 'ab:3', fromMe: true, text: '你好', ts: 1 };
-  const messages = [text, { ...text, id: 'ab:3~cd' }, { ...text, id: 'ab:4' }];
+  const text = { id: rowId('ab:3'), fromMe: true, text: '你好', ts: 1 };
+  const messages = [text, { ...text, id: rowId('ab:3~cd') }, { ...text, id: rowId('ab:4') }];
   const group = chat({ kind: 'privacy', groupId: 'g', messages });
   expect(messages.map((message) => messageMenuKeys(message, group))).toEqual([
     THEIRS,
@@ -39,8 +39,8 @@ test('of two texts under one number, neither can be changed', () => {
 });
 
 test('only what can show a reaction is offered one', () => {
-  const text = { id: 'ab:3', fromMe: false, text: '你好', ts: 1 };
+  const text = { id: rowId('ab:3'), fromMe: false, text: '你好', ts: 1 };
   expect(canReactTo(text)).toBe(true);
-  const others = [{ id: 'ab:3~cd' }, { call }, { undecryptable: true }];
+  const others = [{ id: rowId('ab:3~cd') }, { call }, { undecryptable: true }];
   for (const other of others) expect(canReactTo({ ...text, ...other })).toBe(false);
 });

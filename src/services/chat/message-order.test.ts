@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { ChatMessage, MessageOrder } from './chat-records';
 import { insertSorted, newestMessage } from './message-order';
 
 const message = (id: string, ts: number, order?: MessageOrder): ChatMessage => ({
-  ...{ id, ts, text: '', fromMe: false },
+  ...{ id: rowId(id), ts, text: '', fromMe: false },
   ...(order && { order }),
 });
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
 import { showCallNotice } from '@/services/call/device-store/call-notice';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
 import * as dao from './chat-dao';
@@ -48,7 +49,7 @@ const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
   ...rest,
 });
 const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id, ts, text: id, fromMe: false },
+  ...{ id: rowId(id), ts, text: id, fromMe: false },
   ...rest,
 });
 
@@ -77,7 +78,7 @@ test('a conversation is written and shown on demand, while the batch of another 
     void persistMsg(id, message, true);
   }
   const db = await openAccountDb(did);
-  const written = () => Promise.all(Object.keys(peers).map((id) => dao.hasMessage(db, id)));
+  const written = () => Promise.all(Object.keys(peers).map((id) => dao.hasMessage(db, rowId(id))));
 
   state.flushMergeBatch(['did:zq:b']);
   expect(changed).toHaveBeenCalledOnce();
@@ -97,7 +98,7 @@ test('what was written is there after a restart', async () => {
   add(before, 'new in a batch', text('2', 2, { fromMe: true, status: 'translating' }));
   add(before, 'a', text('3', 3));
   before.state.endMergeBatch();
-  before.persistDelMsg('a', '1');
+  before.persistDelMsg('a', rowId('1'));
 
   const after = start();
   await after.loadChatForDid(did);
@@ -119,7 +120,7 @@ test('unread messages are counted anew, as the app may have ended before it had 
     chat('uncounted', { messages }),
     chat('miscounted', {
       unread: 45,
-      messages: messages.map((entry) => ({ ...entry, id: `u${entry.id}` })),
+      messages: messages.map((entry) => ({ ...entry, id: rowId(`u${entry.id}`) })),
     }),
   ];
   for (const entry of chats) {
@@ -300,7 +301,7 @@ test('a look far back takes one read, and memory lets go of it afterwards', asyn
   await loadChatForDid(did);
   const texts = () => state.conversations[0]?.messages.map(({ id }) => Number(id)) ?? [];
   const loadBackTo = createLoadBackTo(state, loadOlderMessages);
-  expect(await loadBackTo('a', '500')).toBe(true);
+  expect(await loadBackTo('a', rowId('500'))).toBe(true);
   expect(ports.daoLoadOlder).toHaveBeenCalledOnce();
   expect(texts()).toEqual(Array.from({ length: 1531 }, (_, at) => 470 + at));
   leaveNewest('a');
@@ -334,12 +335,12 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
   // Starts to save the first 300 messages of each chat before the others arrive.
   state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
   for (const id of peers) take(id, 300, 600);
-  expect(await dao.hasMessage(db, 'going on 0')).toBe(true);
+  expect(await dao.hasMessage(db, rowId('going on 0'))).toBe(true);
   expect(loaded()).toEqual([600, 600]);
 
   state.endMergeBatch();
   await vi.waitFor(() => expect(loaded()).toEqual([100, 600]));
-  expect(await dao.hasMessage(db, 'failed 599')).toBe(true);
+  expect(await dao.hasMessage(db, rowId('failed 599'))).toBe(true);
   expect(state.conversations[0]?.unread).toBe(600);
   expect(loaded()).toEqual([100, 600]);
 });
@@ -363,7 +364,7 @@ test('what finds no space on the disk is written once there is some', async () =
     ...entry,
     messages: [...entry.messages.filter(({ id }) => id !== 'own'), sent],
   }));
-  persistReplacement('a', 'own', sent);
+  persistReplacement('a', rowId('own'), sent);
   upsertConversation.mockRejectedValueOnce(full);
   state.conversations = [...state.conversations, chat('b', { messages: [text('4', 4)] })];
   void storage.persistMsg('b', text('4', 4), true);
@@ -411,7 +412,7 @@ test('what is deleted before it could be written never comes back', async () => 
   const remove = (gone: string) => {
     const messages = state.conversations[0]?.messages.filter(({ id }) => id !== gone) ?? [];
     state.replace('a', (entry) => ({ ...entry, messages }));
-    persistDelMsg('a', gone);
+    persistDelMsg('a', rowId(gone));
   };
   for (const id of ['kept', 'stored', 'own']) add(storage, 'a', text(id, 1));
   state.beginMergeBatch();
@@ -420,7 +421,7 @@ test('what is deleted before it could be written never comes back', async () => 
   state.endMergeBatch();
 
   state.replace('a', (entry) => ({ ...entry, messages: [text('kept', 1), text('dev:1', 3)] }));
-  persistReplacement('a', 'own', text('dev:1', 3));
+  persistReplacement('a', rowId('own'), text('dev:1', 3));
   expect(await isAllWritten()).toBe(false);
   deleteMessage.mockRejectedValueOnce(full);
   remove('stored');

@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
+import { storedMessageName } from '@/lib/received-values';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { MessageRowId } from './chat-records';
@@ -83,7 +84,7 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
 
     async outboxIds(db: AccountDb): Promise<Set<MessageRowId>> {
       const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'));
-      return new Set(rows.map(({ id }) => id));
+      return new Set(rows.map(({ id }) => storedMessageName(id)));
     },
 
     /** The texts whose next attempt is due, oldest first. Without a time, all texts. */
@@ -98,7 +99,12 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
           const payload = decodeOutboxPayload(row.payload);
           if (payload) {
             rows.push({
-              ...{ id: row.id, convId: row.conv_id, payload, nextAt: row.next_at },
+              ...{
+                id: storedMessageName(row.id),
+                convId: row.conv_id,
+                payload,
+                nextAt: row.next_at,
+              },
               ...holdInfoOf(row),
             });
           } else {

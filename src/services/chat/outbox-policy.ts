@@ -1,3 +1,4 @@
+import { storedMessageName } from '@/lib/received-values';
 import type { MessageRowId } from './chat-records';
 
 /** The number of further attempts after the first one. */
@@ -19,7 +20,8 @@ export const backoffMs = (retries: number): number =>
 export const canRetry = (retries: number): boolean => retries < OUTBOX_MAX_RETRY;
 
 /** Whether sending to a group failed because its key hasn't arrived yet. */
-export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason);
+export const isAwaitingGroupKey = (reason: string): boolean =>
+  /^ERR_(?:NO_GROUP_KEY|GROUP_KEY_REPLACED)\b/.test(reason);
 
 /**
  * Whether sending failed because the relay service was still starting. Such a failure doesn't use
@@ -68,7 +70,8 @@ export function decodeOutboxPayload(stored: unknown): OutboxPayload | null {
   if (typeof stored !== 'string') return null;
   try {
     const { msgId, text } = Object(JSON.parse(stored)) as Record<string, unknown>;
-    return typeof msgId === 'string' && typeof text === 'string' ? { msgId, text } : null;
+    if (typeof msgId !== 'string' || typeof text !== 'string') return null;
+    return { msgId: storedMessageName(msgId), text };
   } catch {
     return null;
   }

@@ -1,20 +1,19 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
-import type { MessageRowId } from './chat-records';
 
 /** Keeps many deadlines with a single timer, which is set to the earliest one. */
 export class OutboxWakeups {
-  private readonly deadlines = new Map<MessageRowId, number>();
+  private readonly deadlines = new Map<string, number>();
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly onDue: () => Promise<unknown>) {}
 
-  schedule(id: MessageRowId, at: number): void {
+  schedule(id: string, at: number): void {
     this.deadlines.set(id, at);
     this.arm();
   }
 
-  cancel(id: MessageRowId): void {
+  cancel(id: string): void {
     if (this.deadlines.delete(id)) this.arm();
   }
 

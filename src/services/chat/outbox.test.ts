@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import type { ChatMessage, Conversation } from './chat-records';
 import { frameMedia } from './codecs/media-frame';
@@ -7,7 +8,7 @@ import { createOutbox } from './outbox';
 import * as dao from './outbox-dao';
 
 const MINUTE = 60_000;
-const NO_KEY = 'ERR: [group] 无群钥';
+const NO_KEY = 'ERR_NO_GROUP_KEY: the group key is missing';
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue();
@@ -45,11 +46,11 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
 
   function send(id: string, seq?: number) {
     sent.push([Math.round((Date.now() - start) / 1000), id, seq]);
-    outbox.enqueue('c', id, `text ${id}`);
+    outbox.enqueue('c', rowId(id), `text ${id}`);
     if (chat.outcome === 'silence') return;
-    if (chat.outcome === 'sent') return outbox.done(id);
-    outbox.rememberSeq(id, chat.outcome);
-    void outbox.fail('c', id, chat.outcome.failure);
+    if (chat.outcome === 'sent') return outbox.done(rowId(id));
+    outbox.rememberSeq(rowId(id), chat.outcome);
+    void outbox.fail('c', rowId(id), chat.outcome.failure);
   }
 
   const create = () =>
@@ -188,7 +189,7 @@ test('a text waits for the key of its group without using up its attempts', asyn
   send('n');
   await pass(29 * MINUTE);
   expect(sent.length).toBeGreaterThan(2 * 80);
-  expect(await dao.outboxHoldInfoOf(db, 'm')).toMatchObject({ retry: 0 });
+  expect(await dao.outboxHoldInfoOf(db, rowId('m'))).toMatchObject({ retry: 0 });
   expect(markFailed).not.toHaveBeenCalled();
 
   chat.outcome = 'sent';
@@ -220,21 +221,21 @@ test('after a restart what waits goes out, and what nobody sends any more fails'
     waiting,
     media: port,
   } = await setUp('silence', [
-    { id: 'text', text: 'text', status: 'sending' },
-    { id: 'lost', text: 'text', status: 'sending' },
-    { id: 'untried', text: 'text', status: 'sending', order: orderAtTheEnd([], 1, 1) },
-    { id: 'video', text: media, status: 'sending' },
-    { id: 'read', text: 'text', status: 'read' },
+    { id: rowId('text'), text: 'text', status: 'sending' },
+    { id: rowId('lost'), text: 'text', status: 'sending' },
+    { id: rowId('untried'), text: 'text', status: 'sending', order: orderAtTheEnd([], 1, 1) },
+    { id: rowId('video'), text: media, status: 'sending' },
+    { id: rowId('read'), text: 'text', status: 'read' },
   ]);
   for (const id of ['text', 'video']) send(id);
-  await dao.rememberOutboxSeq(db, 'video', 5);
+  await dao.rememberOutboxSeq(db, rowId('video'), 5);
   await dao.enqueueOutbox(db, {
-    id: 'gone',
+    id: rowId('gone'),
     convId: 'x',
     payload: '{"msgId":"","text":""}',
     nextAt: 0,
   });
-  await dao.enqueueOutbox(db, { id: 'bad', convId: 'c', payload: '{', nextAt: 0 });
+  await dao.enqueueOutbox(db, { id: rowId('bad'), convId: 'c', payload: '{', nextAt: 0 });
   await pass(2000);
   sent.length = 0;
   chat.outcome = 'sent';
@@ -255,7 +256,7 @@ test('after a restart what waits goes out, and what nobody sends any more fails'
 
 test('a text that is on its way is left alone', async () => {
   const { sent, send, outbox, pass, markFailed } = await setUp('silence', [
-    { id: 'm', text: 'text', status: 'sending' },
+    { id: rowId('m'), text: 'text', status: 'sending' },
   ]);
   const resumed = outbox().resume();
   send('m');
@@ -268,7 +269,7 @@ test('a text that is on its way is left alone', async () => {
 test('the oldest fifty go first', async () => {
   const { db, sent, outbox, pass } = await setUp();
   for (let index = 0; index < 51; index += 1) {
-    const id = `${index}`;
+    const id = rowId(`${index}`);
     const payload = JSON.stringify({ msgId: id, text: '' });
     await dao.enqueueOutbox(db, { id, convId: 'c', payload, nextAt: 0 });
     await pass(1);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { CallRecord, ChatMessage } from './chat-records';
 import {
   totalUnreadOf,
@@ -9,7 +10,7 @@ import {
 } from './unread';
 
 const message = (ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id: `${ts}`, ts, text: '', fromMe: false },
+  ...{ id: rowId(`${ts}`), ts, text: '', fromMe: false },
   ...rest,
 });
 const call = (result: CallRecord['result'], handled?: boolean): Partial<ChatMessage> => ({

@@ -11,6 +11,7 @@ import {
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameAlbum, frameMedia } from '@/services/chat/codecs/media-frame';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { sealMedia } from '@/services/crypto/media';
 import { bytesToB64 } from '@/services/store/bytes';
 import { openAccountDb } from '@/state/db/account-db';
@@ -38,7 +39,7 @@ async function setUp(...texts: string[]) {
   await upsertConversation(db, chat, 1);
   const write = (message: Partial<ChatMessage> & Pick<ChatMessage, 'id' | 'text'>) =>
     upsertMessage(db, 'c', { ts: 1, fromMe: false, ...message });
-  for (const [id, text] of texts.entries()) await write({ id: `${id}`, text });
+  for (const [id, text] of texts.entries()) await write({ id: rowId(`${id}`), text });
   return { db, write };
 }
 
@@ -63,7 +64,7 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
 
   await Promise.all(
     texts.map((_, id) => {
-      void deleteMessage(db, 'c', `${id}`);
+      void deleteMessage(db, 'c', rowId(`${id}`));
       return removeDeletedCopies(db, OWNER);
     }),
   );
@@ -74,7 +75,7 @@ test('what was deleted leaves no readable copy, but what was forwarded stays', a
 
   const linkPreview = { url: 'https://example.org', image: refOf('6') };
   await saveCachedImage(OWNER, linkPreview.image, new Uint8Array(3));
-  await write({ id: 'l', text: 'a link', linkPreview });
+  await write({ id: rowId('l'), text: 'a link', linkPreview });
   await deleteConversation(db, 'c');
   await removeDeletedCopies(db, OWNER);
   expect(readCachedImage(OWNER, linkPreview.image)).toBeNull();
@@ -88,17 +89,17 @@ test('an own film stays while its message only gets another id', async () => {
   fileSystem.makeFolder(copy.slice(0, copy.lastIndexOf('/') + 1));
   fileSystem.write(copy, new Uint8Array(3));
   const text = frameMedia({ mediaType: 'video', mime: 'video/mp4', ref: refOf('7') });
-  const film: ChatMessage = { ...{ id: 'draft', text, mediaUri }, fromMe: true, ts: 1 };
+  const film: ChatMessage = { ...{ id: rowId('draft'), text, mediaUri }, fromMe: true, ts: 1 };
   await write(film);
   // The relay may return a message to its sender before it confirms it. The database then has the
   // message twice.
-  await write({ ...film, id: 'final', mediaUri: undefined });
-  await replaceMessageRow(db, 'c', 'draft', { ...film, id: 'final' });
+  await write({ ...film, id: rowId('final'), mediaUri: undefined });
+  await replaceMessageRow(db, 'c', rowId('draft'), { ...film, id: rowId('final') });
   await removeDeletedCopies(db, OWNER);
   expect(fileSystem.info(copy)).not.toBeNull();
 
-  await write({ ...film, id: 'forwarded', mediaUri: undefined });
-  await deleteMessage(db, 'c', 'final');
+  await write({ ...film, id: rowId('forwarded'), mediaUri: undefined });
+  await deleteMessage(db, 'c', rowId('final'));
   await removeDeletedCopies(db, OWNER);
   expect(fileSystem.info(copy)).toBeNull();
 });
@@ -114,7 +115,7 @@ test('a voice note that is deleted while it is being decrypted leaves nothing', 
     download: () => download.promise,
   });
   const file = playback.prepareVoicePlaybackUri(OWNER, note, 'audio/mp4', () => true);
-  await deleteMessage(db, 'c', '0');
+  await deleteMessage(db, 'c', rowId('0'));
   await removeDeletedCopies(db, OWNER);
   download.resolve(ciphertext);
   await file;

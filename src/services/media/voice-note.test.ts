@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AudioStatus } from '@/platform/media/audio-player';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createVoiceNote } from './voice-note';
 import { createVoiceNotes } from './voice-notes';
 
@@ -73,19 +74,19 @@ test('a playing note outlasts its row, until the user leaves the screen', async 
   const notes = createVoiceNotes();
   const { player, ...note } = setUp();
   const leaveScreen = notes.enterScreen();
-  let leaveRow = notes.enterRow('id', note);
+  let leaveRow = notes.enterRow(rowId('id'), note);
   await note.toggle();
   leaveRow();
   expect(player.pause).not.toHaveBeenCalled();
 
-  expect(notes.find('id')).toBe(note);
-  leaveRow = notes.enterRow('id', note);
+  expect(notes.find(rowId('id'))).toBe(note);
+  leaveRow = notes.enterRow(rowId('id'), note);
   expect(note.now()).toMatchObject({ playing: true });
   leaveRow();
   leaveScreen();
   expect(player.release).toHaveBeenCalledTimes(1);
 
   notes.enterScreen();
-  notes.enterRow('id', note)();
-  expect(notes.find('id')).toBeUndefined();
+  notes.enterRow(rowId('id'), note)();
+  expect(notes.find(rowId('id'))).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
+import { receivedMessageName } from '@/lib/received-values';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { anchorFromLocalId, type MessageAnchor } from '@/services/chat/messages/message-ids';
@@ -92,18 +93,26 @@ export function decodeReaction(
   const { reaction } = decodeEnvelope(content);
   if (!reaction?.targetMsgId.length) return null;
   const { targetMsgId, emoji, op } = reaction;
-  return { id: utf8Decode(targetMsgId), emoji, change: op === REMOVE ? 'remove' : 'add' };
+  const id = receivedMessageName(utf8Decode(targetMsgId));
+  return id ? { id, emoji, change: op === REMOVE ? 'remove' : 'add' } : null;
 }
 
 export function decodeEdit(
   content: Uint8Array,
   message: Parameters<typeof editTimeOf>[1],
-): (TextChange & { anchor: MessageAnchor; editedAt: number }) | null {
+): (TextChange & { id: MessageRowId; anchor: MessageAnchor; editedAt: number }) | null {
   const envelope = decodeEnvelope(content);
-  const { anchorMsgId: anchor, bodyInline: text = '', linkPreview } = envelope;
-  if (!anchor?.senderDeviceId.length) return null;
+  const { anchorMsgId, bodyInline: text = '', linkPreview } = envelope;
+  if (!anchorMsgId) return null;
+  const anchor = {
+    deviceHex: bytesToHex(anchorMsgId.senderDeviceId),
+    seq: anchorMsgId.senderSeq,
+  };
+  const id = receivedMessageName(`${anchor.deviceHex}:${anchor.seq}`);
+  if (!id) return null;
   return {
-    anchor: { deviceHex: bytesToHex(anchor.senderDeviceId), seq: anchor.senderSeq },
+    id,
+    anchor,
     text,
     editedAt: editTimeOf(envelope, message),
     preview: fromEnvPreview(linkPreview),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { deleteConversation, upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import { frameMention } from '@/services/chat/codecs/mentions';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import { translationsOf } from './translation-cache';
 
@@ -10,7 +11,7 @@ async function setUp(text = 'Hello') {
   const db = await openAccountDb(`did:zq:${'a'.repeat(32)}`);
   const conversation = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
   await upsertConversation(db, conversation, 1);
-  const message = { id: 'm', text, ts: 1, fromMe: false };
+  const message = { id: rowId('m'), text, ts: 1, fromMe: false };
   await upsertMessage(db, 'c', message);
   const kept = (changes = {}) => {
     const found = translationsOf({ ...message, ...changes });

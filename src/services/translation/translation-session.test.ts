@@ -3,13 +3,14 @@ import { createDeferred, type Deferred } from '@/lib/deferred';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { DEFAULT_TRANSLATE_PREFS } from './create-translate-preferences';
 import { TranslationError, type TranslationResult } from './translation-dispatcher';
 import { createMessageTranslationSession, entryOf } from './translation-session';
 
 const prefs = { ...DEFAULT_TRANSLATE_PREFS, receiveOn: true };
 const messageWith = (text: string, rest: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id: 'm', ts: 1, text, fromMe: false },
+  ...{ id: rowId('m'), ts: 1, text, fromMe: false },
   ...rest,
 });
 
@@ -36,7 +37,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 
 test('each text is translated by itself once, and only what people wrote', async () => {
   const { session, asked, shown } = setUp();
-  const quote = { id: 'q', sender: 'Ben', digest: 'secret' };
+  const quote = { id: rowId('q'), sender: 'Ben', digest: 'secret' };
   const reply = messageWith(frameReply('Hello', quote));
   const card = messageWith(frameContactCard({ did: `did:zq:${'a'.repeat(32)}`, name: 'Ann' }));
   const call = { mediaType: 'audio', result: 'missed', durationMs: 0 } as const;

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { sentTranslationView } from './translation-view';
 
 const sent: ChatMessage = {
-  ...{ id: 'm', ts: 1, fromMe: true, text: 'Guten Morgen' },
+  ...{ id: rowId('m'), ts: 1, fromMe: true, text: 'Guten Morgen' },
   ...{ originalText: '早上好', translatedFrom: 'zh' },
 };
 

@@ -6,6 +6,7 @@
  * To add a decoder, add a row to `decoders`, or to `sealedDecoders` if it needs keys. The damage
  * depends only on the number of the round, so a failure can be repeated.
  */
+
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { hasCode } from '@/lib/errors';
@@ -32,6 +33,7 @@ import {
 } from '@/services/chat/codecs/payloads';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import { searchableText } from '@/services/chat/codecs/searchable-text';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { utf8Decode } from '@/services/crypto/utf8';
 import {
   decodeAnnouncePlain,
@@ -247,7 +249,7 @@ const decoders: Decoder[] = [
         link: 'https://a',
         expiry: 3,
       }),
-      frameReply('yes', { id: 'm1', sender: 'Ann', digest: 'Hello' }),
+      frameReply('yes', { id: rowId('m1'), sender: 'Ann', digest: 'Hello' }),
       frameMention('@Ann', [{ did: 'did:zq:1', start: 0, end: 4 }]),
     ].map(utf8ToBytes),
     change: changeJson,

@@ -21,10 +21,10 @@ interface Options {
   /** The rows of the message list, in the same order. */
   items: readonly GroupListItem[];
   /**
-   * Called when another page, such as the search, leads to an item, so that a shortened text is
+   * Called when another page, such as the search, leads to a message, so that a shortened text is
    * shown in full.
    */
-  onExpand: (itemId: string) => void;
+  onExpand: (id: MessageRowId) => void;
 }
 
 /** Scrolls to a message and highlights it for a moment. */
@@ -51,7 +51,7 @@ export function useConversationJump({ conversationId, list, items, onExpand }: O
     const index = indexOf(id);
     const item = items[index];
     if (!item) return;
-    onExpand(item.id);
+    if (item.kind === 'msg') onExpand(item.id);
     list.current?.scrollToIndex(index);
   });
 

@@ -49,7 +49,7 @@ export function useGroupJoin({ groupId, ver, link, card }: Invitation) {
   const [finding, setFinding] = useState<Finding>(groupId ? 'looking' : 'expired');
   const [hasApplied, setApplied] = useState(false);
   const [isBusy, setBusy] = useState(false);
-  const isWaiting = useInviteCardLocalStatus(card ?? '') === 'pending' || hasApplied;
+  const isWaiting = useInviteCardLocalStatus(card) === 'pending' || hasApplied;
   const conversation = useConversations().find((one) => one.groupId === groupId);
   // Only set for a member. The conversation alone proves nothing, because it can outlive the
   // membership.

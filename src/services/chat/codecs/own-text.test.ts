@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
 import { frameContactCard } from './cards';
 import { frameMention, MENTION_ALL, parseMention } from './mentions';
 import { ownTextOf, withOwnText } from './own-text';
 import { frameReply, parseReply } from './reply';
 
-const quote = { id: 'd1:1', sender: 'Ben', digest: '"hi"' };
+const quote = { id: rowId(`${DEVICE}:1`), sender: 'Ben', digest: '"hi"' };
 const reply = frameReply('see you', quote);
 const spans = [
   { did: MENTION_ALL, start: 0, end: 4 },

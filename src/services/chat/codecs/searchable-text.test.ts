@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
 import { frameContactCard, frameInviteCard } from './cards';
 import { frameMedia } from './media-frame';
 import { frameMention } from './mentions';
@@ -8,7 +9,7 @@ import { searchableText } from './searchable-text';
 const ID = 'a'.repeat(32);
 const ref = { ck: 'k', nonce: 'n', sha256: 'd', size: 1 };
 const picture = { ref, mime: 'image/jpeg', mediaType: 'image' } as const;
-const quote = { id: 'm1', sender: 'Ann', digest: 'Hello' };
+const quote = { id: rowId(`${DEVICE}:1`), sender: 'Ann', digest: 'Hello' };
 
 test.each([
   ['nothing', '', ''],
@@ -30,8 +31,8 @@ test('a reply leads to its message', () => {
   const reply = { text: frameReply('yes', quote) };
   const message = { text: 'Hello' };
   expect(parseReply(reply.text)).toEqual({ text: 'yes', quote });
-  expect(quotedOf(reply, new Map([['m1', message]]))).toBe(message);
-  expect(quotedOf(message, new Map([['m1', message]]))).toBeNull();
+  expect(quotedOf(reply, new Map([[quote.id, message]]))).toBe(message);
+  expect(quotedOf(message, new Map([[quote.id, message]]))).toBeNull();
 
   expect(parseReply('\0\0reply:{"t":"a","q":{"i":"m","s":7}}')?.quote.sender).toBe('');
   expect(parseReply('\0\0reply:{"t":"a","q":{}}')).toBeNull();

@@ -1,5 +1,6 @@
 import type { MessageState } from '@/core/message-state';
 import { hasMessage, upsertMessage } from '@/services/chat/chat-dao';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { conversationById, messageById, replaceMessage } from '@/services/chat/messages/in-memory';
 import type { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
@@ -25,7 +26,7 @@ export function assembleOutbox(
   state: MessageState,
   { storage, fileSends, outgoing, conversationIdForGroup }: OutboxSurroundings,
 ): Outbox {
-  const find = (conversationId: string, id: string) =>
+  const find = (conversationId: string, id: MessageRowId) =>
     messageById(conversationById(state, conversationId), id);
 
   const outbox = createOutbox(

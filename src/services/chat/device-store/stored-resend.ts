@@ -10,7 +10,7 @@ type Resend = (conversationId: string, id: MessageRowId, seq?: number) => void;
 interface StoredResendPorts {
   resend: Resend;
   hasMessage(id: MessageRowId): Promise<boolean>;
-  loadOlderMessages(conversationId: string, until: string): Promise<void>;
+  loadOlderMessages(conversationId: string, until: MessageRowId): Promise<void>;
   outbox(): Pick<Outbox, 'done' | 'fail'>;
 }
 

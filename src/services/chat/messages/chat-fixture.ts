@@ -1,5 +1,6 @@
 import { MessageState } from '@/core/message-state';
-import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { storedMessageName } from '@/lib/received-values';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
 export const OWNER = 'did:zq:00000000000000000000000000000001';
 export const PEER = 'did:zq:00000000000000000000000000000002';
@@ -12,9 +13,12 @@ export const chat = (rest: Partial<Conversation> = {}): Conversation => ({
   ...rest,
 });
 
+/** The id of a message in the database. Short ones such as "m1" keep tests readable. */
+export const rowId = (name: string): MessageRowId => storedMessageName(name);
+
 /** A message whose place in the chat follows from `ts`. */
 export const message = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id, ts, text: id, fromMe: false, order: { l: ts, c: 0, dev: DEVICE, seq: ts } },
+  ...{ id: rowId(id), ts, text: id, fromMe: false, order: { l: ts, c: 0, dev: DEVICE, seq: ts } },
   ...rest,
 });
 

@@ -50,9 +50,9 @@ export function createIncomingGroupMessages(
   /** Applies a reaction to its message. Returns whether the item was a reaction. */
   function takeReaction(groupId: string, item: GroupItem): boolean {
     const reaction = item.system || item.meeting ? null : parseReaction(item.text);
-    if (reaction) {
+    if (reaction?.id) {
       const reactor = item.fromMe ? 'me' : (item.senderSignPub ?? item.senderDid ?? '');
-      ports.applyIncomingGroupReaction(groupId, reaction.t, reactor, reaction.e, 'add');
+      ports.applyIncomingGroupReaction(groupId, reaction.id, reactor, reaction.emoji, 'add');
     }
     return reaction !== null;
   }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
-import { chat, DEVICE, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { chat, DEVICE, holding, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { createIncomingGroupMessages } from './incoming-group-messages';
 import { createIncomingMessages } from './incoming-messages';
 import { createReceivedChanges } from './received-changes';
@@ -49,7 +49,7 @@ function setUp(...conversations: Conversation[]) {
 
 const incoming = (seq: number, rest: { text?: string; ref?: string } = {}) => {
   const order = { l: seq, c: 0, dev: DEVICE, seq };
-  return { id: `${DEVICE}:${seq}`, text: `text ${seq}`, ts: seq, order, ...rest };
+  return { id: rowId(`${DEVICE}:${seq}`), text: `text ${seq}`, ts: seq, order, ...rest };
 };
 const reaction = (t: string, e: string) => `\0\0react:${JSON.stringify({ t, e })}`;
 
@@ -148,12 +148,12 @@ test('reactions change the message that they are about', () => {
   appendIncomingMessage(PEER, incoming(3, { text: reaction(id, '👍') }));
   appendIncomingMessage(PEER, incoming(4, { text: reaction('unknown', '👍') }));
   appendSyncedSent(PEER, { ...incoming(5), text: reaction(id, '🎉'), seq: 5 });
-  applyReactionLocal('c1', id, 'me', '👍', 'add');
+  applyReactionLocal('c1', rowId(id), 'me', '👍', 'add');
   expect(reactions()).toEqual([{ [PEER]: ['👍'], me: ['🎉', '👍'] }]);
 
-  applyReactionLocal('c1', id, PEER, '👍', 'remove');
-  applyReactionLocal('c1', id, 'me', '👍', 'remove');
-  applyReactionLocal('c1', id, 'me', '🎉', 'remove');
+  applyReactionLocal('c1', rowId(id), PEER, '👍', 'remove');
+  applyReactionLocal('c1', rowId(id), 'me', '👍', 'remove');
+  applyReactionLocal('c1', rowId(id), 'me', '🎉', 'remove');
   expect(reactions()).toEqual([undefined]);
   expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', at()?.messages[0]);
 
@@ -227,7 +227,7 @@ test('nobody keeps out what somebody else writes by using their next number', ()
 test('in a private group, two texts under one id are both kept', () => {
   const { at, texts, appendIncomingGroupMessage } = setUp();
   const from = (senderSignPub: string, seq: number, text: string) =>
-    ({ ...incoming(seq), id: `${senderSignPub}:${seq}`, senderSignPub, text }) as const;
+    ({ ...incoming(seq), id: rowId(`${senderSignPub}:${seq}`), senderSignPub, text }) as const;
   for (const text of ['one', 'two', 'one', 'two']) {
     appendIncomingGroupMessage('p', { ...from(KEY, 1, text), pseudonym: 'gblpk' });
   }

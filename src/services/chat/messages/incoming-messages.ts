@@ -36,7 +36,9 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   /** Applies a reaction to its message. Returns whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {
     const reaction = parseReaction(text);
-    if (reaction) ports.applyIncomingReaction(peer, reaction.t, reactor, reaction.e, 'add');
+    if (reaction?.id) {
+      ports.applyIncomingReaction(peer, reaction.id, reactor, reaction.emoji, 'add');
+    }
     return reaction !== null;
   }
 

@@ -1,4 +1,5 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { storedMessageName } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
@@ -71,8 +72,10 @@ export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 export const authorOf = ({ fromMe, senderDid }: Authored): string | undefined =>
   fromMe ? 'me' : senderDid;
 
+export const withTextHash = (name: string, text: string): string => `${name}~${sha256Hex(text)}`;
+
 export const idWithTextHash = (message: Pick<ChatMessage, 'id' | 'text' | 'edits'>): MessageRowId =>
-  `${message.id}~${sha256Hex(sourceTextOf(message))}`;
+  storedMessageName(withTextHash(message.id, sourceTextOf(message)));
 
 /**
  * The id to use for `message` if `existing` has the same id already. If they are different
@@ -84,7 +87,8 @@ export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageR
     : groupMessageRowId(message.id, message, existing);
 
 /** Returns the id without the hash that this device adds if two messages have the same id. */
-export const canonicalIdOf = (id: MessageRowId): MessageRowId => id.split('~', 1)[0] ?? id;
+export const canonicalIdOf = (id: MessageRowId): MessageRowId =>
+  storedMessageName(id.split('~', 1)[0] ?? id);
 
 /**
  * Whether others know this message by `id`. If two messages have the same id, this device adds a

@@ -4,7 +4,7 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { frameReply } from '@/services/chat/codecs/reply';
 import type { LinkPreview } from '@/services/chat/link-preview';
 import { openAccountDb } from '@/state/db/account-db';
-import { chat, DEVICE, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
+import { chat, DEVICE, holding, message, OWN_DEVICE, PEER, rowId } from './chat-fixture';
 import { createMessageMutations } from './message-mutations';
 import { createReceivedChanges } from './received-changes';
 
@@ -104,7 +104,7 @@ test('a second reaction with the same emoji takes it away', async () => {
   const { sendReaction } = phone.current;
   expect(sendReaction('c1', own().id, '👍')).toBe(true);
   expect(sendReaction('c1', theirs().id, '👍')).toBe(false);
-  expect(sendReaction('c1', 'gone', '👍')).toBe(false);
+  expect(sendReaction('c1', rowId('gone'), '👍')).toBe(false);
   const reactions = state.conversations[0]?.messages.map((entry) => entry.reactions);
   expect(reactions).toEqual([{ me: ['👍'] }, undefined]);
 });
@@ -147,7 +147,7 @@ test('what could not be sent goes out later, over a restart too, and only as it 
 });
 
 test('a change waits for the relay, and for the final id of its message', async () => {
-  const sending = own({ id: 'm1-1', status: 'sending' });
+  const sending = own({ id: rowId('m1-1'), status: 'sending' });
   const { phone, relay, sent, state } = await setUp([sending, theirs()]);
   relay.isReady = false;
   phone.current.sendReaction('c1', theirs().id, '👍');

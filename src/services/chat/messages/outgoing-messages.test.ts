@@ -3,7 +3,7 @@ import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { insertSorted } from '@/services/chat/message-order';
-import { chat, holding, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { chat, holding, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { withText } from './edit-history';
 import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
 import { isPeerRevoked, isSelfRevoked } from './revoked-errors';
@@ -126,12 +126,12 @@ test('texts stand in the order in which they were written, whichever goes out fi
   expect(shown()).toEqual(['answer', 'one', 'zwei', 'three', 'four']);
 
   isOnline = true;
-  resendText('c1', three?.id ?? '');
+  resendText('c1', rowId(three?.id ?? ''));
   await vi.waitFor(() => expect(texts()).toContain('three sent'));
   expect(shown()).toEqual(['answer', 'one', 'zwei', 'three', 'four']);
   translated.resolve({ translation: 'two', srcLang: 'de' });
   await vi.waitFor(() => expect(texts()).toContain('two sent'));
-  resendText('c1', one?.id ?? '');
+  resendText('c1', rowId(one?.id ?? ''));
   await vi.waitFor(() => expect(texts()).toContain('one sent'));
   expect(shown()).toEqual(['answer', 'one', 'two', 'three', 'four']);
   // The clocks of the texts, in the order of sending. All devices sort by clock, so the first text
@@ -171,7 +171,7 @@ test('a group whose store gives a text back confirms it', async () => {
   sendGroupMessage('c2', 'hello');
   const order = { l: 1, c: 0, dev: OWN_DEVICE, seq: 7 };
   await send.mock.calls[0]?.[2]?.keepOrder?.(order);
-  const id = `${OWN_DEVICE}:7`;
+  const id = rowId(`${OWN_DEVICE}:7`);
   expect(confirmReturned('c2', { id, text: 'of another device', order })).toBe(false);
   expect(confirmReturned('c2', { id, text: 'hello', order, isLive: true })).toBe(true);
   expect(messages('c2')).toMatchObject([{ status: 'sending' }]);
@@ -188,9 +188,9 @@ test('a private group knows a text by its first version, whatever became of it m
     ...conversation,
     messages: conversation.messages.map((entry) => withText({ ...entry, order }, edit)),
   }));
-  resendText('c3', state.conversations[2]?.messages[0]?.id ?? '');
+  resendText('c3', rowId(state.conversations[2]?.messages[0]?.id ?? ''));
   expect(send.mock.lastCall?.[1]).toBe('pay 100');
-  expect(confirmReturned('c3', { id: `${KEY}:4`, text: 'pay 100', order })).toBe(true);
+  expect(confirmReturned('c3', { id: rowId(`${KEY}:4`), text: 'pay 100', order })).toBe(true);
   expect(texts('c3')).toEqual(['pay 10 sent']);
 });
 
@@ -200,7 +200,7 @@ test('a private group keeps two texts under one number', async () => {
   state.replace('c3', (entry) => ({ ...entry, messages: [other] }));
   sendGroupMessage('c1', 'not a group');
   sendGroupMessage('c3', 'hello');
-  relay.resolve({ seq: 7, deviceHex: KEY, canonicalId: `${KEY}:7` });
+  relay.resolve({ seq: 7, deviceHex: KEY, canonicalId: rowId(`${KEY}:7`) });
   await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledOnce());
   expect(ports.groupSender).toHaveBeenCalledExactlyOnceWith(true);
   expect(messages('c3')[1]?.id).toMatch(new RegExp(`^${KEY}:7~[0-9a-f]{64}$`));
@@ -237,8 +237,8 @@ test('nothing is sent while the relay service does not run, or without a valid a
     'ERR_SEND_HANDLER_MISSING: group sender is not ready',
     'ERR_SEND_ACK_INVALID: Message send did not return a valid confirmation',
   ]);
-  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: 'c' })).toBe('d:0');
-  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: 'c' }, true)).toBe('c');
+  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: rowId('c') })).toBe('d:0');
+  expect(confirmedMessageId({ seq: 0, deviceHex: 'd', canonicalId: rowId('c') }, true)).toBe('c');
 });
 
 test('a text that was given up goes to the end when it is sent again, with its number', async () => {
@@ -246,8 +246,8 @@ test('a text that was given up goes to the end when it is sent again, with its n
   const order = { l: 1, c: 0, dev: '~~', seq: 1 };
   const failed = message('m1', 1, { fromMe: true, status: 'failed', error: 'ERR_X', order });
   state.replace('c1', (entry) => ({ ...entry, messages: [failed, message('later', 2)] }));
-  resendText('c1', 'gone');
-  resendText('c1', 'm1', 5);
+  resendText('c1', rowId('gone'));
+  resendText('c1', rowId('m1'), 5);
   expect(texts()).toEqual(['later undefined', 'm1 sending']);
   expect(ports.outbox.enqueue).toHaveBeenCalledExactlyOnceWith('c1', 'm1', 'm1');
   expect(send).toHaveBeenCalledExactlyOnceWith(PEER, 'm1', { reuseSeq: 5, ...firstAttempt });
@@ -262,7 +262,7 @@ test('a text that a group has refused goes to the end when it is sent again, wit
   const refused = { fromMe: true, status: 'failed', error: 'ERR_GROUP_MUTED: …', order } as const;
   const messages = [message('m1', 1, refused), message('later', 2)];
   state.replace('c2', (entry) => ({ ...entry, messages }));
-  resendText('c2', 'm1');
+  resendText('c2', rowId('m1'));
   expect(texts('c2')).toEqual(['later undefined', 'm1 sending']);
   expect(send).toHaveBeenCalledExactlyOnceWith('g', 'm1', { reuseSeq: 5, ...firstAttempt });
 });
@@ -280,7 +280,7 @@ test('what may have reached somebody goes out again as the same message', async 
   expect(ports.writeMessage).toHaveBeenLastCalledWith('c1', { ...sending, order, ts });
 
   vi.setSystemTime(ts + 60_000);
-  resendText('c1', sending?.id ?? '');
+  resendText('c1', rowId(sending?.id ?? ''));
   await send.mock.calls[1]?.[2]?.keepOrder?.(order);
   vi.useRealTimers();
   expect(send).toHaveBeenLastCalledWith(PEER, 'hello', { order, ...firstAttempt });

@@ -2,6 +2,8 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
+import { storedMessageName } from '@/lib/received-values';
 import type {
   ChatMessage,
   Conversation,
@@ -10,13 +12,8 @@ import type {
 } from '@/services/chat/chat-records';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
-import {
-  conversationById,
-  conversationOfGroup,
-  conversationWith,
-  messageById,
-  replaceMessage,
-} from './in-memory';
+import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
+import type { createLostTexts } from './lost-texts';
 import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './message-ids';
 import { highestByDevice, isExcluded } from './receipt-exclusions';
 import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
@@ -37,22 +34,87 @@ interface AppliedReceipt {
 interface ReceiptApplicationPorts {
   /** Writes several messages at once, because one receipt may concern hundreds. */
   writeMessages(conversationId: string, messages: readonly ChatMessage[]): void;
+  /** Fails if it can't be found out whether messages were lost. */
+  repairLost: ReturnType<typeof createLostTexts>['repairLost'];
   stored?: StoredMessages;
+}
+
+/** Some of a conversation's messages, either those in memory or a page from the database. */
+interface Page {
+  /** Undefined if the conversation was deleted, or another identity has signed in. */
+  read(): Promise<Conversation | undefined>;
+  /** Runs a task that changes the messages, while no other task can. */
+  inTurn(task: () => Promise<void>): Promise<void>;
 }
 
 /**
  * Moves own messages on to "delivered" and "read". A receipt that arrives before the relay's answer
  * to its message is kept until then, because the peer doesn't send it again.
+ *
+ * A receipt names the last message that has arrived, and covers those before it. A relay may have
+ * lost one of these, so they are only moved on if the store has them:
+ *
+ *     named by the receipt, or delivered before ── moved on at once
+ *     only covered ──> the store has it ────────── moved on
+ *                 └──> the store lacks it ──────── sent again, moved on by a later receipt
  */
 export function createReceiptApplication(
   state: MessageState,
-  { writeMessages, stored = storedMessages }: ReceiptApplicationPorts,
+  { writeMessages, repairLost, stored = storedMessages }: ReceiptApplicationPorts,
 ) {
   /**
    * Receipts that came before the relay's answer to the message. The keys are the ids that the
    * messages get with that answer.
    */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
+  const perChat = createKeyedQueue();
+
+  function moveOn({ id, groupId }: Conversation, messages: readonly ChatMessage[]): void {
+    if (messages.length === 0) return;
+    const changed = new Map(messages.map((message) => [message.id, message]));
+    state.receive(id, (current) => ({
+      ...current,
+      messages: current.messages.map((message) => {
+        const { status, sentDev } = changed.get(message.id) ?? message;
+        return status === message.status ? message : { ...message, status, sentDev };
+      }),
+    }));
+    for (const { id, sentDev, sentSeq, status = '' } of groupId ? [] : messages) {
+      noteReceiptState(id, sentDev, sentSeq, status);
+    }
+    writeMessages(id, messages);
+  }
+
+  /**
+   * Applies a receipt to the messages that it only covers, as soon as it is known which of them
+   * have arrived.
+   */
+  async function applyToCovered({ read, inTurn }: Page, receipt: AppliedReceipt): Promise<void> {
+    const before = await read();
+    if (!before) return;
+    const { covered } = acknowledgedIn(before, receipt);
+    const lost = covered.length > 0 ? await repairLost(before, covered, receipt.marks) : new Set();
+    const arrived = new Set(covered.map(({ id }) => id).filter((id) => !lost.has(id)));
+    await inTurn(async () => {
+      const page = await read();
+      if (!page) return;
+      // An earlier receipt may have covered the same messages. Then they count as named by now.
+      const { named, covered: others } = acknowledgedIn(page, receipt);
+      moveOn(page, [...named, ...others.filter(({ id }) => arrived.has(id))]);
+    });
+  }
+
+  /** Applies a receipt to some messages. Returns the ids of those that it acknowledges. */
+  function applyTo(shown: Conversation, page: Page, receipt: AppliedReceipt): MessageRowId[] {
+    const { named, covered } = acknowledgedIn(shown, receipt);
+    moveOn(shown, named);
+    if (covered.length > 0) {
+      perChat(shown.id, () => applyToCovered(page, receipt)).catch(
+        logFailure('[chat] receipt not applied to all messages:'),
+      );
+    }
+    return [...named, ...covered].map(({ id }) => id);
+  }
 
   /**
    * Applies a receipt to messages that aren't in memory, page by page, until a page has nothing to
@@ -63,41 +125,28 @@ export function createReceiptApplication(
     const owner = state.ownerDid;
     let { hasMore, messages } = conversation;
     while (hasMore && messages[0] && owner && owner === state.ownerDid) {
-      ({ hasMore, messages } = await stored.before(owner, id, messages[0]));
-      const changed = acknowledgedIn({ ...conversation, messages }, receipt);
-      if (changed.length === 0) return;
-      for (const message of changed) {
-        if (messageById(conversationById(state, id), message.id)) {
-          replaceMessage(state, id, message.id, message);
-        }
-      }
-      writeMessages(id, changed);
+      const [next] = messages;
+      const read = async () => ({ ...conversation, ...(await stored.before(owner, id, next)) });
+      const page = await read();
+      const inTurn = changeStoredInTurn<void>;
+      if (applyTo(page, { read, inTurn }, receipt).length === 0) return;
+      ({ hasMore, messages } = page);
     }
   }
 
   function apply(conversation: Conversation | undefined, receipt: AppliedReceipt): void {
     if (!conversation || receipt.marks.length === 0) return;
-    const { id, groupId } = conversation;
+    const { id } = conversation;
     for (const unconfirmed of namedUnconfirmed(conversation, receipt)) {
       early.set(unconfirmed, [...(early.get(unconfirmed) ?? []), receipt]);
     }
-    const changed = new Map(
-      acknowledgedIn(conversation, receipt).map((entry) => [entry.id, entry]),
-    );
-    if (changed.size > 0) {
-      state.receive(id, (current) => ({
-        ...current,
-        messages: current.messages.map((message) => changed.get(message.id) ?? message),
-      }));
-    }
-    for (const message of changed.values()) {
-      if (!groupId) noteReceiptState(message.id, message.sentDev, message.sentSeq, receipt.status);
-    }
-    if (changed.size > 0) writeMessages(id, [...changed.values()]);
-    traceReceipt(id, receipt, [...changed.keys()]);
+    const owner = state.ownerDid;
+    const read = async () => (owner === state.ownerDid ? conversationById(state, id) : undefined);
+    const ids = applyTo(conversation, { read, inTurn: (task) => task() }, receipt);
+    traceReceipt(id, receipt, ids);
 
     const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
-    if (!conversation.hasMore || !oldest || !changed.has(oldest.id)) return;
+    if (!conversation.hasMore || !oldest || !ids.includes(oldest.id)) return;
     changeStoredInTurn(() => applyToOlder(conversation, receipt)).catch(
       logFailure('[chat] 更早的消息没能更新回执:'),
     );
@@ -157,7 +206,10 @@ function namedUnconfirmed(
       // In private groups, `deviceHex` is a public signing key, and `order.dev` only the first half
       // of one.
       .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
-      .map(({ deviceHex, seq }) => ({ id: `${deviceHex.toLowerCase()}:${order.seq}`, seq }))
+      .map(({ deviceHex, seq }) => ({
+        id: storedMessageName(`${deviceHex.toLowerCase()}:${order.seq}`),
+        seq,
+      }))
       .find(
         ({ id, seq }) =>
           seq === order.seq || read.has(privacyReadReference({ ...message, id }) ?? ''),
@@ -166,28 +218,37 @@ function namedUnconfirmed(
   });
 }
 
-/** The own messages that the receipt marks as delivered or read, with their new status. */
+/**
+ * The own messages that the receipt marks as delivered or read, with their new status. `named` have
+ * certainly arrived: the receipt names them, or an earlier one did. The receipt only covers the
+ * others, because a later message has arrived.
+ */
 function acknowledgedIn(
   conversation: Conversation,
   { status, marks, exclusions, references }: AppliedReceipt,
-): ChatMessage[] {
+): { named: ChatMessage[]; covered: ChatMessage[] } {
   const watermarks = highestByDevice(marks);
   // Old direct messages have no record of the device that sent them, so the highest number that the
   // receipt acknowledges for any device counts for them.
   const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
   const wanted = references && new Set(references);
   const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);
+  const named: ChatMessage[] = [];
+  const covered: ChatMessage[] = [];
 
-  return conversation.messages.flatMap((message) => {
+  for (const message of conversation.messages) {
     const { sentSeq, sentDev } = message;
-    if (!message.fromMe || sentSeq === undefined || !leadsOn(message.status, status)) return [];
+    if (!message.fromMe || sentSeq === undefined || !leadsOn(message.status, status)) continue;
     const device = sendingDeviceOf(conversation, message);
     const watermark = device ? (watermarks.get(device.toLowerCase()) ?? -1) : anyDevice;
-    if (sentSeq > watermark || ambiguous.has(`${device}:${sentSeq}`)) return [];
-    if (wanted && !wanted.has(privacyReadReference(message) ?? '')) return [];
-    if (sentDev && isExcluded(exclusions?.get(sentDev.toLowerCase()) ?? [], sentSeq)) return [];
-    return { ...message, status, ...(device && { sentDev: device }) };
-  });
+    if (sentSeq > watermark || ambiguous.has(`${device}:${sentSeq}`)) continue;
+    if (wanted && !wanted.has(privacyReadReference(message) ?? '')) continue;
+    if (sentDev && isExcluded(exclusions?.get(sentDev.toLowerCase()) ?? [], sentSeq)) continue;
+    const isNamed = wanted || sentSeq === watermark || message.status === 'delivered';
+    const acknowledged = { ...message, status, ...(device && { sentDev: device }) };
+    (isNamed ? named : covered).push(acknowledged);
+  }
+  return { named, covered };
 }
 
 function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {

@@ -1,8 +1,8 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { primitives } from '@/platform/primitives';
-import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
-import { chat, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { chat, holding, message, OWN_DEVICE, PEER, rowId } from './chat-fixture';
 import {
   ambiguousPrivacyAnchor,
   anchorFromLocalId,
@@ -33,14 +33,17 @@ const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
 function setUp(conversation: Conversation) {
   const state = holding(conversation);
   const writeMessages = vi.fn();
+  const repairLost = vi.fn(async () => new Set<MessageRowId>());
   const statuses = () =>
     state.conversations[0]?.messages.map(({ status }) => status ?? 'none').join(' ');
-  return { state, writeMessages, statuses, ...createReceiptApplication(state, { writeMessages }) };
+  const ends = (expected: string) => vi.waitFor(() => expect(statuses()).toBe(expected));
+  const receipts = createReceiptApplication(state, { writeMessages, repairLost });
+  return { state, writeMessages, repairLost, statuses, ends, ...receipts };
 }
 
 const upTo = (seq: number, deviceHex = OWN_DEVICE) => [{ deviceHex, seq }];
 
-test('a receipt leads own messages on, up to its mark and never back', () => {
+test('a receipt leads own messages on, up to its mark and never back', async () => {
   const messages = [
     own(1, { status: 'read' }),
     own(2, { status: 'failed' }),
@@ -51,61 +54,81 @@ test('a receipt leads own messages on, up to its mark and never back', () => {
     own(7),
     message('theirs', 8),
   ];
-  const { markSentDelivered, markSentRead, statuses, writeMessages } = setUp(chat({ messages }));
+  const { markSentDelivered, markSentRead, ends, writeMessages } = setUp(chat({ messages }));
 
   markSentDelivered(PEER, upTo(6, OWN_DEVICE.toUpperCase()), new Map([[OWN_DEVICE, [[4, 4]]]]));
-  expect(statuses()).toBe('read failed delivered sent delivered sent sent none');
+  await ends('read failed delivered sent delivered sent sent none');
   expect(writeMessages).toHaveBeenCalledExactlyOnceWith('c1', [
     expect.objectContaining({ id: `${OWN_DEVICE}:3`, status: 'delivered' }),
     expect.objectContaining({ id: `${OWN_DEVICE}:5`, status: 'delivered' }),
   ]);
 
   markSentRead(PEER, [...upTo(6, OTHER_DEVICE), ...upTo(7)]);
-  expect(statuses()).toBe('read failed read read read read read none');
+  await ends('read failed read read read read read none');
   markSentDelivered(PEER, upTo(7));
-  expect(statuses()).toBe('read failed read read read read read none');
+  await ends('read failed read read read read read none');
+});
+
+test('a receipt does not cover what a relay has lost, until that has arrived', async () => {
+  const { markSentDelivered, markSentRead, repairLost, statuses, ends } = setUp(
+    chat({ messages: [own(1), own(2), own(3)] }),
+  );
+  repairLost.mockResolvedValueOnce(new Set([rowId(`${OWN_DEVICE}:1`)]));
+  markSentDelivered(PEER, upTo(3));
+  expect(statuses()).toBe('sent sent delivered');
+  await ends('sent delivered delivered');
+  markSentDelivered(PEER, upTo(1));
+  expect(statuses()).toBe('delivered delivered delivered');
+  markSentRead(PEER, upTo(3));
+  expect(statuses()).toBe('read read read');
+  expect(repairLost).toHaveBeenCalledOnce();
 });
 
 test.each([
   { named: 'by its mark', kind: 'direct', dev: OWN_DEVICE, mark: 2, ends: 'delivered delivered' },
   { named: 'by its mark', kind: 'privacy', dev: KEY, mark: 2, ends: 'read read' },
   { named: 'below that of another device', kind: 'privacy', dev: KEY, mark: 9, ends: 'sent read' },
-] as const)('a receipt that comes before the answer counts after it: $kind, $named', (receipt) => {
-  const { kind, dev, mark, ends } = receipt;
-  const text = 'hi';
-  const sending = (seq: number) =>
-    message(`m${seq}`, seq, {
-      ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: dev.slice(0, 32), seq } },
-      text,
-    });
-  const { state, statuses, ...receipts } = setUp(
-    chat({
-      kind,
-      groupId: kind === 'privacy' ? 'g' : undefined,
-      messages: [sending(1), sending(2)],
-    }),
-  );
-  const reference = bytesToHex(primitives.sha256(utf8ToBytes(`${dev}:2\0${text}`)));
-  const references = mark === 2 ? undefined : [reference];
-  if (kind === 'privacy') receipts.markGroupSentRead('g', upTo(mark, dev), references);
-  else receipts.markSentDelivered(PEER, upTo(mark));
-  expect(statuses()).toBe('sending sending');
+] as const)(
+  'a receipt that comes before the answer counts after it: $kind, $named',
+  async (row) => {
+    const { kind, dev, mark } = row;
+    const text = 'hi';
+    const sending = (seq: number) =>
+      message(`m${seq}`, seq, {
+        ...{ fromMe: true, status: 'sending', order: { l: seq, c: 0, dev: dev.slice(0, 32), seq } },
+        text,
+      });
+    const { state, statuses, ends, ...receipts } = setUp(
+      chat({
+        kind,
+        groupId: kind === 'privacy' ? 'g' : undefined,
+        messages: [sending(1), sending(2)],
+      }),
+    );
+    const reference = bytesToHex(primitives.sha256(utf8ToBytes(`${dev}:2\0${text}`)));
+    const references = mark === 2 ? undefined : [reference];
+    if (kind === 'privacy') receipts.markGroupSentRead('g', upTo(mark, dev), references);
+    else receipts.markSentDelivered(PEER, upTo(mark));
+    expect(statuses()).toBe('sending sending');
 
-  const confirm = (seq: number) => {
-    state.replace('c1', (entry) => ({
-      ...entry,
-      messages: entry.messages.map((sent) =>
-        sent.id === `m${seq}` ? own(seq, { id: `${dev}:${seq}`, sentDev: dev, text }) : sent,
-      ),
-    }));
-    receipts.applyEarlyReceipts('c1', `${dev}:${seq}`);
-  };
-  // The receipt names the second message, so it has no effect before the relay confirms that one.
-  confirm(1);
-  expect(statuses()).toBe('sent sending');
-  confirm(2);
-  expect(statuses()).toBe(ends);
-});
+    const confirm = (seq: number) => {
+      state.replace('c1', (entry) => ({
+        ...entry,
+        messages: entry.messages.map((sent) =>
+          sent.id === `m${seq}`
+            ? own(seq, { id: rowId(`${dev}:${seq}`), sentDev: dev, text })
+            : sent,
+        ),
+      }));
+      receipts.applyEarlyReceipts('c1', rowId(`${dev}:${seq}`));
+    };
+    // The receipt names the second message, so it has no effect before the relay confirms that one.
+    confirm(1);
+    expect(statuses()).toBe('sent sending');
+    confirm(2);
+    await ends(row.ends);
+  },
+);
 
 test('in a group, messages of an unknown device stay as they are', () => {
   const messages = [own(1, { sentDev: undefined }), own(2)];
@@ -116,7 +139,7 @@ test('in a group, messages of an unknown device stay as they are', () => {
 
 test('receipts of private groups are about texts, not just numbers', () => {
   const mine = (id: string, seq: number, rest = {}) =>
-    own(seq, { id: `${KEY}:${id}`, sentDev: KEY, ...rest });
+    own(seq, { id: rowId(`${KEY}:${id}`), sentDev: KEY, ...rest });
   const edits = [{ text: 'first', ts: 1 }];
   const messages = [
     mine('5', 5, { text: 'one' }),
@@ -144,26 +167,26 @@ test('receipts of private groups are about texts, not just numbers', () => {
 });
 
 test('row ids tell which message peers mean', () => {
-  expect(anchorFromLocalId('abc:12')).toEqual({ deviceHex: 'abc', seq: 12 });
+  expect(anchorFromLocalId(rowId('abc:12'))).toEqual({ deviceHex: 'abc', seq: 12 });
   for (const id of ['abc:0', ':5', 'abc:', 'm1x2y3-7', 'abc:1.5', 'abc:5~ff']) {
-    expect(anchorFromLocalId(id), id).toBeNull();
+    expect(anchorFromLocalId(rowId(id)), id).toBeNull();
   }
 
   const hash = bytesToHex(primitives.sha256(utf8ToBytes('new')));
   const taken = message('K:5', 1, { text: 'edited', edits: [{ text: 'old', ts: 1 }] });
-  expect(privacyMessageRowId('K:5', 'new', undefined)).toBe('K:5');
-  expect(privacyMessageRowId('K:5', 'new', taken)).toBe(`K:5~${hash}`);
-  expect(privacyMessageRowId('K:5', 'old', taken)).toBe('K:5');
-  expect(privacyMessageRowId('K:5', 'new', { ...taken, undecryptable: true })).toBe('K:5');
+  expect(privacyMessageRowId(rowId('K:5'), 'new', undefined)).toBe('K:5');
+  expect(privacyMessageRowId(rowId('K:5'), 'new', taken)).toBe(`K:5~${hash}`);
+  expect(privacyMessageRowId(rowId('K:5'), 'old', taken)).toBe('K:5');
+  expect(privacyMessageRowId(rowId('K:5'), 'new', { ...taken, undecryptable: true })).toBe('K:5');
   const byPeer = chat({ kind: 'group', messages: [message('K:5', 1, { senderDid: PEER })] });
   const confirmation = { seq: 5, deviceHex: 'K' };
   expect(confirmedConversationRowId(confirmation, byPeer, 'new')).toBe(`K:5~${hash}`);
 
   const messages = [message('K:5', 1), message('K:5~ff', 2), message('K:6', 3)];
   const group = chat({ kind: 'privacy', groupId: 'g', messages });
-  expect(ambiguousPrivacyAnchor(group, 'K:5')).toBe(true);
-  expect(ambiguousPrivacyAnchor(group, 'K:6')).toBe(false);
-  expect(ambiguousPrivacyAnchor({ ...group, kind: 'group' }, 'K:5')).toBe(false);
+  expect(ambiguousPrivacyAnchor(group, rowId('K:5'))).toBe(true);
+  expect(ambiguousPrivacyAnchor(group, rowId('K:6'))).toBe(false);
+  expect(ambiguousPrivacyAnchor({ ...group, kind: 'group' }, rowId('K:5'))).toBe(false);
 });
 
 test('refused messages make ranges', () => {

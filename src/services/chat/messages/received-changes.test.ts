@@ -3,7 +3,7 @@ import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { keptChanges } from '@/services/chat/tables/kept-changes';
 import { openAccountDb } from '@/state/db/account-db';
-import { chat, DEVICE, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
+import { chat, DEVICE, holding, message, OWN_DEVICE, PEER, rowId } from './chat-fixture';
 import { MAX_EARLY_CHANGES } from './early-changes';
 import { editorMatchesAuthor, latestEdit, sortEdits } from './edit-order';
 import { createReceivedChanges } from './received-changes';
@@ -73,7 +73,7 @@ test('of several edits the latest one counts, and only the author may edit', asy
 
 test('a change finds its message although somebody else has used its id first', async () => {
   const { id } = theirs();
-  const late = theirs({ id: `${id}~${'ab'.repeat(32)}`, senderDid: PEER });
+  const late = theirs({ id: rowId(`${id}~${'ab'.repeat(32)}`), senderDid: PEER });
   const direct = await setUp([late]);
   direct.phone.current.applyIncomingEditByPeer(PEER, id, 'two', 20, { did: PEER });
   direct.phone.current.applyIncomingReaction(PEER, id, PEER, '👍', 'add');
@@ -133,16 +133,16 @@ test('in a private group the signing key is the author', async () => {
   const { first, phone, writeMessage } = await setUp(messages, { ...group, kind: 'privacy' });
   const { applyIncomingGroupEdit, applyIncomingGroupReaction } = phone.current;
   const editor = (deviceHex: string) => ({ deviceHex, privacy: true });
-  applyIncomingGroupEdit('g', `${KEY}:1`, 'forged', 10, editor('cd'.repeat(32)));
+  applyIncomingGroupEdit('g', rowId(`${KEY}:1`), 'forged', 10, editor('cd'.repeat(32)));
   expect(first()?.text).toBe('one');
-  applyIncomingGroupEdit('g', `${KEY}:1`, 'two', 10, editor(KEY.toUpperCase()));
+  applyIncomingGroupEdit('g', rowId(`${KEY}:1`), 'two', 10, editor(KEY.toUpperCase()));
   expect(first()?.text).toBe('two');
 
   // Two messages share this id, so it is unclear which one is meant.
-  applyIncomingGroupEdit('g', `${KEY}:2`, 'two', 10, editor(KEY));
-  applyIncomingGroupReaction('g', `${KEY}:2`, KEY, '👍', 'add');
+  applyIncomingGroupEdit('g', rowId(`${KEY}:2`), 'two', 10, editor(KEY));
+  applyIncomingGroupReaction('g', rowId(`${KEY}:2`), KEY, '👍', 'add');
   expect(writeMessage).toHaveBeenCalledOnce();
-  applyIncomingGroupReaction('g', `${KEY}:1`, KEY, '👍', 'add');
+  applyIncomingGroupReaction('g', rowId(`${KEY}:1`), KEY, '👍', 'add');
   expect(first()?.reactions).toEqual({ [KEY]: ['👍'] });
 });
 
@@ -171,7 +171,7 @@ test('what comes before its message waits for it, over a restart too', async () 
 });
 
 test('a reaction to an own text waits until the text has its final id', async () => {
-  const { state, first, phone } = await setUp([own({ id: 'm1-1', status: 'sending' })]);
+  const { state, first, phone } = await setUp([own({ id: rowId('m1-1'), status: 'sending' })]);
   phone.current.applyIncomingReaction(PEER, own().id, PEER, '👍', 'add');
   state.replace('c1', (entry) => ({ ...entry, messages: [own({ status: 'sent' })] }));
   phone.current.applyEarly('c1', own().id);
@@ -183,7 +183,7 @@ test('it also waits where there is no conversation yet, and for messages that on
   const [conversation = chat()] = state.conversations;
   state.conversations = [];
   phone.current.applyIncomingReaction(PEER, theirs().id, PEER, '👍', 'add');
-  phone.current.applyIncomingGroupReaction('g', 'other', PEER, '👍', 'add');
+  phone.current.applyIncomingGroupReaction('g', rowId('other'), PEER, '👍', 'add');
   // The app ended before the reaction was applied, so the next start finds the message and the
   // waiting reaction.
   await dao.upsertMessage(db, 'c1', theirs());
@@ -207,17 +207,28 @@ test('whoever invents messages takes no place from others', async () => {
   const { owner, first, phone, receive, restart } = await setUp();
   phone.current.applyIncomingReaction(PEER, theirs().id, PEER, '👍', 'add');
   for (let seq = 0; seq < MAX_EARLY_CHANGES + 10; seq += 1) {
-    phone.current.applyIncomingReaction(OTHER, `${DEVICE}:${seq}`, OTHER, '👍', 'add');
+    phone.current.applyIncomingReaction(OTHER, rowId(`${DEVICE}:${seq}`), OTHER, '👍', 'add');
   }
   const long = 'x'.repeat(500_000);
   for (let seq = 0; seq < 10; seq += 1) {
-    phone.current.applyIncomingEditByPeer(OTHER, `${DEVICE}:${seq}`, long, 1, { did: OTHER });
+    phone.current.applyIncomingEditByPeer(OTHER, rowId(`${DEVICE}:${seq}`), long, 1, {
+      did: OTHER,
+    });
   }
   await restart();
   const waiting = await keptChanges.early(owner);
   expect(waiting.reduce((sum, { change }) => sum + change.length, 0)).toBeLessThan(4_100_000);
   receive(theirs());
   expect(first()?.reactions).toEqual({ [PEER]: ['👍'] });
+});
+
+test('a change that an older version has kept for an endless name is gone after a start', async () => {
+  const { owner, restart } = await setUp();
+  const kept = { chat: 'c', change: '{}', keptAt: Date.now() };
+  await keptChanges.putEarly(owner, { ...kept, id: rowId('eyJ-'.repeat(35_000)) });
+  await keptChanges.putEarly(owner, { ...kept, id: theirs().id });
+  await restart();
+  expect((await keptChanges.early(owner)).map(({ id }) => id)).toEqual([theirs().id]);
 });
 
 test('edits are sorted by clock, then by time', () => {

@@ -1,3 +1,4 @@
+import { storedMessageName } from '@/lib/received-values';
 import type { Conversation, MessageRowId, SendConfirmation } from '@/services/chat/chat-records';
 import { ServiceError } from '@/services/http/service-error';
 import { messageById } from './in-memory';
@@ -12,7 +13,9 @@ export function confirmedMessageId(
   preferCanonical = false,
 ): MessageRowId {
   if (preferCanonical && canonicalId) return canonicalId;
-  if (Number.isSafeInteger(seq) && seq >= 0 && deviceHex) return `${deviceHex}:${seq}`;
+  if (Number.isSafeInteger(seq) && seq >= 0 && deviceHex) {
+    return storedMessageName(`${deviceHex}:${seq}`);
+  }
   throw new ServiceError(
     'ERR_SEND_ACK_INVALID',
     'Message send did not return a valid confirmation',

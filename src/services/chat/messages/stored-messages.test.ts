@@ -4,13 +4,13 @@ import * as dao from '@/services/chat/chat-dao';
 import { PAGE } from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { openAccountDb } from '@/state/db/account-db';
-import { chat, message, OWN_DEVICE, OWNER, PEER } from './chat-fixture';
+import { chat, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { createReceiptApplication } from './receipt-application';
 import { createReceivedChanges } from './received-changes';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-const id = (seq: number) => `${OWN_DEVICE}:${seq}`;
+const id = (seq: number) => rowId(`${OWN_DEVICE}:${seq}`);
 
 /**
  * The state after a restart: the database has more than two pages, and memory only the newest one.
@@ -52,6 +52,7 @@ test('receipts, edits and reactions reach messages that are not in memory', asyn
   const { db, state, writeMessage, stored } = await start();
   const receipts = createReceiptApplication(state, {
     writeMessages: (conversationId, all) => void dao.updateMessages(db, conversationId, all),
+    repairLost: async () => new Set(),
   });
   const changes = createReceivedChanges(state, {
     writeMessage,

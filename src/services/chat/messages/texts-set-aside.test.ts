@@ -11,7 +11,7 @@ import { listTextsSetAside, setTextAside } from '@/services/chat/tables/set-asid
 import { withUnread } from '@/services/chat/unread';
 import { openAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
-import { chat, holding, message, PEER } from './chat-fixture';
+import { chat, holding, message, PEER, rowId } from './chat-fixture';
 import { createTextsSetAside } from './texts-set-aside';
 
 const now = serverTimeNow();
@@ -48,8 +48,8 @@ const stored = (db: AccountDb) =>
 test('a text returns once, as it was, in its place, and is not news', async () => {
   const { db, state, returnTexts } = await setUp();
   expect(await stored(db)).toEqual([{ id: 'd:1' }, { id: 'd:3' }]);
-  await returnTexts('c1', ['d:2']);
-  await returnTexts('c1', ['d:2']);
+  await returnTexts('c1', [rowId('d:2')]);
+  await returnTexts('c1', [rowId('d:2')]);
   const [group = chat()] = state.conversations;
   expect(group.messages).toEqual([others[0], lost, others[1]]);
   expect(withUnread(group).unread).toBe(0);
@@ -84,7 +84,7 @@ test.each<Case>([
 ])('of one text set aside, $left can return when $when', async ({ text, happen, left }) => {
   const { db, returnTexts, state } = await setUp(text);
   await happen?.(db);
-  await returnTexts('c1', ['d:2']);
+  await returnTexts('c1', [rowId('d:2')]);
   expect(state.conversations[0]?.messages).toHaveLength(2 + left);
   expect(await listTextsSetAside(db, 'c1')).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage } from '@/services/chat/chat-records';
-import { type Authored, authorOf, idWithTextHash } from '@/services/chat/messages/message-ids';
+import { type Authored, authorOf, withTextHash } from '@/services/chat/messages/message-ids';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { againIfDiskFull } from './disk-full';
@@ -73,4 +73,4 @@ type Named = Authored & Pick<ChatMessage, 'order' | 'text'>;
  * the same one.
  */
 const nameOf = ({ order, text, ...message }: Named): string =>
-  idWithTextHash({ id: `${authorOf(message)}/${order?.dev}:${order?.seq}`, text });
+  withTextHash(`${authorOf(message)}/${order?.dev}:${order?.seq}`, text);

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { storedMessageName } from '@/lib/received-values';
 import type { Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -33,6 +34,9 @@ export interface EarlyChange {
   change: string;
   keptAt: number;
 }
+
+/** No message has a longer name. */
+const NAME_MOST = 200;
 
 interface UnsentRow {
   conv_id: string;
@@ -83,7 +87,7 @@ export const keptChanges = {
       );
       const rows = await db.getAllAsync<UnsentRow>('SELECT * FROM unsent_change ORDER BY rowid');
       return rows.map((row) => ({
-        ...{ conversationId: row.conv_id, id: row.message_id, emoji: row.emoji },
+        ...{ conversationId: row.conv_id, id: storedMessageName(row.message_id), emoji: row.emoji },
         ...{ begunAt: row.begun_at, changedAt: row.changed_at, wasOn: row.was_on !== 0 },
       }));
     }),
@@ -110,12 +114,14 @@ export const keptChanges = {
    */
   early: (owner: Did): Promise<(EarlyChange & { isDue: boolean })[]> =>
     read(owner, async (db) => {
+      // Older versions also kept changes of messages with endless names, which don't exist.
+      await db.runAsync('DELETE FROM early_change WHERE length(message_id) > ?', [NAME_MOST]);
       const rows = await db.getAllAsync<EarlyRow>(
         `SELECT *, EXISTS (SELECT 1 FROM message WHERE id = message_id AND NOT undecryptable)
            AS is_due FROM early_change ORDER BY rowid`,
       );
       return rows.map((row) => ({
-        ...{ chat: row.chat, id: row.message_id, change: row.change },
+        ...{ chat: row.chat, id: storedMessageName(row.message_id), change: row.change },
         ...{ keptAt: row.kept_at, isDue: row.is_due !== 0 },
       }));
     }),

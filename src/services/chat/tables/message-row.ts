@@ -1,3 +1,4 @@
+import { storedMessageName } from '@/lib/received-values';
 import type { SqlValue } from '@/platform/database/database.types';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { isMediaPayload, parseMedia } from '@/services/chat/codecs/media-frame';
@@ -90,7 +91,7 @@ export function messageOfRow(row: MessageRow): ChatMessage {
   const fromMe = row.from_me !== 0;
   const reactions = unpackReactions(row.reactions);
   return {
-    id: row.id,
+    id: storedMessageName(row.id),
     fromMe,
     text: decodeBody(row.body),
     // Earlier versions of the app also stored negative times, which can't be shown.

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { storedMessageName } from '@/lib/received-values';
 import type { ChatMessage, MessageSearchHit, SentFile } from '@/services/chat/chat-records';
 import { mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
 import { mediaItemSize } from '@/services/chat/codecs/media-items';
@@ -134,7 +135,7 @@ const pattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`
 function hitOf(row: HitRow): MessageSearchHit {
   const text = decodeBody(row.body);
   return {
-    id: row.id,
+    id: storedMessageName(row.id),
     convId: row.conv_id,
     peerDid: row.peer_did ?? '',
     ...(row.title_cache !== null && { convName: row.title_cache }),
@@ -155,5 +156,8 @@ function sentFileOf({ id, body, status, ts }: SentRow): SentFile | null {
   const frame = parseMedia(payload);
   if (frame?.mediaType !== 'file' || !mediaFrameReady(frame)) return null;
   const { name, mime } = frame;
-  return { msgId: id, payload, name: name || mime, size: mediaItemSize(frame), mime, ts };
+  return {
+    ...{ msgId: storedMessageName(id), payload, name: name || mime },
+    ...{ size: mediaItemSize(frame), mime, ts },
+  };
 }

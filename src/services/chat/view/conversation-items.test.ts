@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { exceedsChatTextLimit, MAX_CHAT_TEXT_GRAPHEMES } from '@/services/chat/text-limit';
 import { buildItems } from './conversation-items';
 
@@ -10,7 +11,7 @@ test('a separator stands before each day', () => {
   const times = [0, 0, MONDAY, MONDAY + MINUTE, MONDAY + 11 * MINUTE, MONDAY + 12 * MINUTE];
   const messages = times.map(
     (ts, index): ChatMessage => ({
-      ...{ id: `${index}`, fromMe: false, text: '', ts },
+      ...{ id: rowId(`${index}`), fromMe: false, text: '', ts },
     }),
   );
   const items = buildItems(messages, (ts) => new Date(ts).toDateString());
@@ -30,9 +31,11 @@ test('a separator stands before each day', () => {
 });
 
 test('the row of a message stays the same while the message is sent', () => {
-  const sending: ChatMessage = { id: 'm1', fromMe: true, text: '', ts: MONDAY };
+  const sending: ChatMessage = { id: rowId('m1'), fromMe: true, text: '', ts: MONDAY };
   const rowsOf = (message: ChatMessage) => buildItems([message]).map(({ id }) => id);
-  expect(rowsOf({ ...sending, id: 'device:7', begunAs: 'm1' })).toEqual(rowsOf(sending));
+  expect(rowsOf({ ...sending, id: rowId('device:7'), begunAs: rowId('m1') })).toEqual(
+    rowsOf(sending),
+  );
 });
 
 test.each(['a', '好', '👨‍👩‍👧‍👦'])('the longest text has 20,000 times %s', (character) => {

@@ -1,5 +1,5 @@
 import { formatDaySeparator, sameDay } from '@/lib/time-format';
-import type { ChatMessage } from '@/services/chat/chat-records';
+import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { lastingIdOf } from '@/services/chat/messages/message-ids';
 import { retranslateSystem } from '@/services/chat-list/retranslate-system';
 
@@ -11,7 +11,7 @@ export type ChatItem =
   /**
    * In groups, `showAvatar` marks a message that shows its sender. The sender's next ones don't.
    */
-  | { kind: 'msg'; id: string; message: ChatMessage; showAvatar?: boolean };
+  | { kind: 'msg'; id: MessageRowId; message: ChatMessage; showAvatar?: boolean };
 
 /** Lists the messages, with a separator before each day. `dayLabel` gives the day's name. */
 export function buildItems(

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { buildGroupItems } from './group-conversation-items';
 
 const DAY = 86_400_000;
@@ -28,7 +29,7 @@ test.each<[string, Partial<ChatMessage>[], normal: string, privately?: string]>(
 ])('%s', (_name, messages, normal, privately = normal) => {
   const records = messages.map(
     (fields, index): ChatMessage => ({
-      ...{ id: `${index}`, fromMe: false, text: '', ts: NOON },
+      ...{ id: rowId(`${index}`), fromMe: false, text: '', ts: NOON },
       ...fields,
     }),
   );

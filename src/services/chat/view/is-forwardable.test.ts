@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { isForwardable } from './is-forwardable';
 
 const call = { result: 'missed', mediaType: 'audio', durationMs: 0 } as const;
@@ -19,5 +20,7 @@ test.each<[string, Partial<ChatMessage>, boolean]>([
   ['a damaged picture', { text: `${picture({ ref })}}` }, false],
 ])('%s', (_what, fields, expected) => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  expect(isForwardable({ id: 'm', fromMe: true, text: 'hi', ts: 1, ...fields })).toBe(expected);
+  expect(isForwardable({ id: rowId('m'), fromMe: true, text: 'hi', ts: 1, ...fields })).toBe(
+    expected,
+  );
 });

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameAlbum } from '@/services/chat/codecs/media-frame';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { collectLinks, collectMedia } from './media-hub';
 
 const t = (text: string, params: object = {}) => `${text} ${Object.values(params).join('-')}`;
@@ -39,7 +40,7 @@ test('pictures stand under their month, the newest first, and unfinished ones ar
 
 test('each link that somebody wrote counts, and one with a preview only once', () => {
   const linkPreview = { url: 'https://a.example/', title: 'A' };
-  const quote = { id: '2', sender: 'did:zq:x', digest: 'https://c.example/' };
+  const quote = { id: rowId('2'), sender: 'did:zq:x', digest: 'https://c.example/' };
   const text = 'https://a.example/ https://www.b.example/ https://a.example/';
   const messages = [
     said('1', text, january, { linkPreview }),

@@ -4,6 +4,7 @@ import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards'
 import { frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
 import { frameMention } from '@/services/chat/codecs/mentions';
 import { frameReply } from '@/services/chat/codecs/reply';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import {
   isUserMessagePreview,
   messagePreview,
@@ -18,7 +19,7 @@ const media = (mediaType: MediaFrame['mediaType'], rest: Partial<MediaFrame> = {
 const HOST = `did:zq:${'a'.repeat(32)}`;
 const meeting = { hostDid: HOST, durationSec: 65, participants: 3, mediaType: 'video' as const };
 const call = { result: 'answered' as const, mediaType: 'audio' as const, durationMs: 65_000 };
-const reply = frameReply('yes', { id: '1', sender: HOST, digest: 'really?' });
+const reply = frameReply('yes', { id: rowId('1'), sender: HOST, digest: 'really?' });
 
 test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: boolean]>([
   [{ text: 'hello' }, 'hello', null, true],
@@ -49,7 +50,7 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
     ...(['群会议已结束 · aaa…aaa 发起 · 时长 01:05 · 3 人参与', null, false] as const),
   ],
 ])('%o', (changes, text, icon, isWritten) => {
-  const message = { id: '1', fromMe: false, text: '', ts: 1, ...changes };
+  const message = { id: rowId('1'), fromMe: false, text: '', ts: 1, ...changes };
   expect(messagePreview(message)).toBe(text);
   expect(messagePreviewIcon(message)).toBe(icon);
   expect(isUserMessagePreview(message)).toBe(isWritten);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { encodePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { GroupRecord, PrivacyGroupRecord } from '@/services/groups/requests/group-types';
 import { createGroupInviteJoin, type GroupInviteJoinPorts } from './create-group-invite-join';
@@ -69,7 +70,7 @@ test('a private group shows also when nobody answers, but only by its own link',
 
   ports.getPrivacyGroup.mockRejectedValueOnce(new Error('offline'));
   const own = { gid: GID, ver: 3, link: linkTo(GID) };
-  expect(await prepareGroupInvite(own, { cardId: 'm' })).toBe('preview');
+  expect(await prepareGroupInvite(own, { cardId: rowId('m') })).toBe('preview');
   const preview = { groupId: GID, name: 'From the link', cardId: 'm' };
   expect(ports.showPreview).toHaveBeenCalledWith(expect.objectContaining(preview));
   expect(await isInviteCardInvalid({ ...own, link: linkTo(GID, 2) })).toBe(true);
@@ -77,7 +78,7 @@ test('a private group shows also when nobody answers, but only by its own link',
 
 test('tells the other devices of a group only once they can find it', async () => {
   const { ports, relayService, completeGroupInviteJoin } = setUp();
-  const request = { groupId: GID, ver: 3, cardId: 'm', selfDid: 'me' };
+  const request = { groupId: GID, ver: 3, cardId: rowId('m'), selfDid: 'me' };
   ports.upsertMyGroupRef.mockRejectedValueOnce(new Error('offline'));
   expect(await completeGroupInviteJoin(request)).toBe('c1');
   expect(ports.markInviteCardUsed).toHaveBeenCalledWith('me', 'm');

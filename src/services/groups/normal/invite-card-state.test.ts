@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createInviteCardState } from './invite-card-state';
 
 const ANN = `did:zq:${'a'.repeat(32)}`;
@@ -14,25 +15,28 @@ test('cards stay as they were left, each identity for itself', async () => {
   const cards = setUp();
   await cards.hydrateInviteCardUsed(ANN);
   await Promise.all([
-    ...[cards.markInviteCardUsed(ANN, 'm1'), cards.markInviteCardUsed(ANN, 'm2')],
-    ...[cards.markInviteCardRevoked(ANN, 'm3'), cards.markInviteCardRevoked(BEN, 'm4')],
+    ...[cards.markInviteCardUsed(ANN, rowId('m1')), cards.markInviteCardUsed(ANN, rowId('m2'))],
+    ...[
+      cards.markInviteCardRevoked(ANN, rowId('m3')),
+      cards.markInviteCardRevoked(BEN, rowId('m4')),
+    ],
   ]);
   // An invitation that was used, or whose application waits for the owner, can't be marked as
   // revoked.
-  await cards.submitInviteApplication(ANN, 'G', 'm5', async () => {});
-  await Promise.all(['m1', 'm5'].map((card) => cards.markInviteCardRevoked(ANN, card)));
+  await cards.submitInviteApplication(ANN, 'G', rowId('m5'), async () => {});
+  await Promise.all(['m1', 'm5'].map((card) => cards.markInviteCardRevoked(ANN, rowId(card))));
 
   const again = setUp(cards.stored);
   const shown = () =>
     ['m1', 'm2', 'm3', 'm4', 'm5'].map((card) =>
-      again.inviteCardUsed(card) ? 'used' : again.inviteCardLocalStatus(card),
+      again.inviteCardUsed(rowId(card)) ? 'used' : again.inviteCardLocalStatus(rowId(card)),
     );
   await again.hydrateInviteCardUsed(ANN);
   expect(shown()).toEqual(['used', 'used', 'revoked', 'open', 'pending']);
   await again.hydrateInviteCardUsed(BEN);
   expect(shown()).toEqual(['open', 'open', 'open', 'revoked', 'open']);
   again.kvGet.mockRejectedValue(new Error('locked'));
-  await expect(again.markInviteCardUsed(ANN, 'm3')).rejects.toThrow('locked');
+  await expect(again.markInviteCardUsed(ANN, rowId('m3'))).rejects.toThrow('locked');
 });
 
 test('an application goes out once, until the owner has decided', async () => {
@@ -62,10 +66,13 @@ test('whoever hears nothing for a day can apply once more', async () => {
   let now = begun;
   const cards = setUp(undefined, () => now);
   await cards.hydrateInviteCardUsed(ANN);
-  await cards.submitInviteApplication(ANN, 'G', 'm1', async () => {});
+  await cards.submitInviteApplication(ANN, 'G', rowId('m1'), async () => {});
   const standsAfter = async (hours: number) => {
     now = begun + hours * 3_600_000;
-    return [await cards.hasPendingInviteApplication(ANN, 'g'), cards.inviteCardLocalStatus('m1')];
+    return [
+      await cards.hasPendingInviteApplication(ANN, 'g'),
+      cards.inviteCardLocalStatus(rowId('m1')),
+    ];
   };
   expect(await standsAfter(23)).toEqual([true, 'pending']);
   expect(await standsAfter(25)).toEqual([false, 'open']);

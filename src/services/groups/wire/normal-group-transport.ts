@@ -2,6 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { type Did, type DidHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { receivedMessageName } from '@/lib/received-values';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { GroupMessageItem, GroupSigner } from '@/services/groups/requests/group-types';
@@ -147,9 +148,11 @@ export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
       if (opened.status === 'held') return { ...opened, groupId };
 
       const { did: senderDidHex, deviceIdHex: dev, seq } = sender;
+      const id = receivedMessageName(`${dev}:${seq}`);
+      if (!id) return DROPPED;
       const item = {
         ...itemOf(message, { groupId, dev, ...opened }),
-        id: `${dev}:${seq}`,
+        id,
         senderDidHex,
         fromMe: senderDidHex === self,
       };

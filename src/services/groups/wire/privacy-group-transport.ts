@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { logFailure } from '@/lib/errors';
+import { receivedMessageName } from '@/lib/received-values';
 import type { GroupIdentity, KeyPair } from '@/services/crypto';
 import {
   anonSignCanonical,
@@ -163,9 +164,11 @@ export async function parsePrivacyGroupMessage(
     const raw = open(key);
     const senderSignPubHex = bytesToHex(signPub);
     const dev = senderSignPubHex.slice(0, 2 * DEVICE_ID_LENGTH);
+    const id = receivedMessageName(`${senderSignPubHex}:${message.messageId?.senderSeq ?? 0}`);
+    if (!id) return DROPPED;
     const item = {
       ...itemOf(message, { groupId, raw, text: utf8Decode(raw), dev }),
-      id: `${senderSignPubHex}:${message.messageId?.senderSeq ?? 0}`,
+      id,
       senderSignPubHex,
       pseudonym: pseudonymOf(groupId, signPub),
       fromMe: senderSignPubHex === ownSignPubHex,

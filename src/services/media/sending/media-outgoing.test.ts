@@ -11,6 +11,7 @@ import {
   OWN_DEVICE,
   OWNER,
   PEER,
+  rowId,
 } from '@/services/chat/messages/chat-fixture';
 import {
   createOutgoingMessages,
@@ -200,7 +201,7 @@ test('an album that broke off goes on with what is missing, also after the app h
 
   const other = { ...item, ref: { ...ref, sha256: 'd' } };
   sender.prepareImageFrame.mockResolvedValueOnce(frameMedia({ ...other, mediaType: 'image' }));
-  resend('c1', messages()[0]?.id ?? '');
+  resend('c1', rowId(messages()[0]?.id ?? ''));
   await vi.waitFor(() => expect(messages()).toMatchObject([{ status: 'sent' }]));
   expect(sender.prepareImageFrame.mock.calls.map(([{ uri }]) => uri)).toEqual([...uris, uris[1]]);
   const completed = { ...item, thumbnail: PREVIEW };
@@ -271,7 +272,7 @@ test('what the camera made of a picture goes as soon as it is sent, or deleted',
   sender.prepareImageFrame.mockRejectedValueOnce(new CodedError('ERR_UPLOAD', 'offline'));
   await sendMediaMessage('c1', newFile('jpg', 1, camera), 'image/jpeg', 0, 0);
   await vi.waitFor(() => expect(messages()[1]).toMatchObject({ status: 'failed' }));
-  deleteMessageLocal('c1', messages()[1]?.id ?? '');
+  deleteMessageLocal('c1', rowId(messages()[1]?.id ?? ''));
   await vi.waitFor(() => expect(fileSystem.list(camera)).toEqual([]));
 });
 
@@ -339,7 +340,7 @@ test('nothing goes on for an identity that has left, whose copies stay', async (
   ports.fileTasks.stopAllFileSends();
   uploads.reject(new Error('stopped'));
   await vi.waitFor(() =>
-    expect(commands.isMediaInFlight(OWNER, 'c1', former?.id ?? '')).toBe(false),
+    expect(commands.isMediaInFlight(OWNER, 'c1', rowId(former?.id ?? ''))).toBe(false),
   );
   expect(messages()).toEqual([former]);
 
@@ -349,7 +350,7 @@ test('nothing goes on for an identity that has left, whose copies stay', async (
     ...entry,
     messages: entry.messages.map((each) => ({ ...each, status: 'failed' })),
   }));
-  commands.resend('c1', former?.id ?? '');
+  commands.resend('c1', rowId(former?.id ?? ''));
   outbox.generation += 1;
   await vi.waitFor(() =>
     expect(warn).toHaveBeenLastCalledWith(

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import type { CallRecord, ChatMessage, Conversation } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createNotifLedger } from '@/services/push/notif-ledger';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
@@ -78,7 +79,7 @@ function setUp({
 /** Adds a message from Ben to the chat. Returns the message's id in notifications. */
 function receive(chat: Conversation, ts: number): string {
   const senderSeq = chat.messages.length;
-  const id = `${'01'.repeat(32)}:${senderSeq}`;
+  const id = rowId(`${'01'.repeat(32)}:${senderSeq}`);
   chat.messages = [...chat.messages, { id, fromMe: false, text: 'Hello', ts }];
   return messageRefHex({ senderDeviceId: new Uint8Array(32).fill(1), senderSeq });
 }
@@ -181,9 +182,9 @@ test.each<[CallRecord['result'], ts: number, expected: string[]]>([
 ])('a call that was %s at %d, when all until 10 was read', async (result, ts, expected) => {
   const { notifyCallRecord, syncBadge, chat, labels } = setUp({});
   const call = { result } as CallRecord;
-  const message: ChatMessage = { id: 'call', fromMe: false, text: '未接来电', ts, call };
+  const message: ChatMessage = { id: rowId('call'), fromMe: false, text: '未接来电', ts, call };
   chat.messages = [message];
-  await notifyCallRecord({ peerDid: BEN, ref: 'call', message, notificationRef: 'push' });
+  await notifyCallRecord({ peerDid: BEN, ref: rowId('call'), message, notificationRef: 'push' });
   expect(labels().map(({ body }) => body)).toEqual(expected);
   // A later report of the call's end gives its record an earlier time. The user has read the chat
   // up to that time on another device.

@@ -4,6 +4,7 @@ import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { receivedMessageName } from '@/lib/received-values';
 import { decodeText } from '@/services/chat/codecs/payloads';
 import { sentTime } from '@/services/chat/display-time';
 import type * as ContactsSync from '@/services/contacts/contacts-sync';
@@ -85,9 +86,8 @@ function applyEdit(
   const log = logFailure('[merge] EDIT 解析失败:');
   const edit = decodeOrLog(() => decodeEdit(plaintext, message), log);
   if (!edit) return;
-  const { anchor, text, editedAt, preview } = edit;
+  const { id, text, editedAt, preview } = edit;
   const editor = { did: senderDid, deviceHex };
-  const id = `${anchor.deviceHex}:${anchor.seq}`;
   ports.chats.applyIncomingEditByPeer(peer, id, text, editedAt, editor, preview);
 }
 
@@ -98,11 +98,13 @@ async function mergeText(
   plaintext: Uint8Array,
 ): Promise<void> {
   const { seq, hlc } = message;
+  const id = receivedMessageName(`${deviceHex}:${seq}`);
+  if (!id) return chatDiag('receive', 'warn', 'a text without a sending device was dropped');
   const address = bytesToHex(sessionAddr(did16(ownDid), did16(peer)));
   await advanceRecvHlc(address, hlc.l, hlc.c, serverTimeNow());
 
   const content = {
-    id: `${deviceHex}:${seq}`,
+    id,
     text: decodeText(plaintext),
     ts: sentTime(message),
     order: { ...hlc, dev: deviceHex, seq },

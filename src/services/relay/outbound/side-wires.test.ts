@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { decodeEnvelope } from '@/services/relay/content-envelope';
 import { createMessageWireActions } from '@/services/relay/message-wire-actions';
@@ -106,7 +107,7 @@ test.each([
   { change: 'remove', op: 2 },
 ] as const)('a reaction names its message: $change', async ({ change, op }) => {
   const { sendReactionWire, sent } = setUp();
-  await sendReactionWire(BEN, `${DEVICE}:42`, '👍', change);
+  await sendReactionWire(BEN, rowId(`${DEVICE}:42`), '👍', change);
   const { content, options } = sent();
   expect(content.reaction).toMatchObject({ emoji: '👍', op });
   expect(Buffer.from(content.reaction?.targetMsgId ?? []).toString()).toBe(`${DEVICE}:42`);
@@ -116,12 +117,12 @@ test.each([
 
 test('an edit carries the text, the clock and the preview, once its message has gone out', async () => {
   const { sendEditWire, sendReactionWire, sendPlaintext, sent } = setUp();
-  await sendEditWire(BEN, 'm1x2-3', 'too early');
-  await sendReactionWire(BEN, 'm1x2-3', '👍', 'add');
+  await sendEditWire(BEN, rowId('m1x2-3'), 'too early');
+  await sendReactionWire(BEN, rowId('m1x2-3'), '👍', 'add');
   expect(sendPlaintext).not.toHaveBeenCalled();
 
   const preview = { url: 'https://example.org', title: 'Example' };
-  await sendEditWire(BEN, `${DEVICE}:42`, 'new', { l: 5, c: 1 }, preview, 7);
+  await sendEditWire(BEN, rowId(`${DEVICE}:42`), 'new', { l: 5, c: 1 }, preview, 7);
   const { content, options } = sent();
   expect(content).toMatchObject({ bodyInline: 'new', linkPreview: preview, editedAt: 7 });
   expect(options?.anchorHlc).toEqual({ l: 5, c: 1 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { journalBatch } from '@/services/relay/inbound/journal/pending-inbound-dao';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { closeAccountDb, openAccountDb } from '@/state/db/account-db';
@@ -63,7 +64,12 @@ test('so is what opened but is not shown yet', async () => {
   const conversation = { id: 'c', did: BEN, unread: 0, muted: false, messages: [], hasMore: false };
   await upsertConversation(db, conversation, 1);
   for (const seq of [10, 11]) {
-    await upsertMessage(db, 'c', { id: `${DEVICE}:${seq}`, fromMe: false, text: 'hi', ts: seq });
+    await upsertMessage(db, 'c', {
+      id: rowId(`${DEVICE}:${seq}`),
+      fromMe: false,
+      text: 'hi',
+      ts: seq,
+    });
   }
   expect(await exclusionsFor(BEN)).toEqual(new Map());
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { playStores, refuse } from '@/services/store/servers-fixture';
 import { createReactionReconcile } from './reaction-reconcile';
@@ -7,7 +8,7 @@ vi.mock('@/services/relay/waku-payload');
 
 const BEN = { peerDid: `did:zq:${'b'.repeat(32)}` };
 const DEVICE = 'd'.repeat(32);
-const idOf = (seq: number) => `${DEVICE}:${seq}`;
+const idOf = (seq: number) => rowId(`${DEVICE}:${seq}`);
 const OPEN = { cancelled: false };
 
 beforeEach(() => {
@@ -40,7 +41,7 @@ test('asks for the newest messages that have gone out, and not again so soon', a
   const ids = Array.from({ length: 100 }, (_, index) => idOf(index + 1));
   await reconcileReactions(BEN, ids, OPEN);
   expect(seqs()).toEqual(Array.from({ length: 40 }, (_, index) => index + 61));
-  await reconcileReactions(BEN, [...ids, 'm1x2-3', idOf(0), 'call:7'], OPEN);
+  await reconcileReactions(BEN, [...ids, rowId('m1x2-3'), idOf(0), rowId('call:7')], OPEN);
   expect(seqs()).toHaveLength(40);
 });
 
@@ -54,6 +55,14 @@ test('what failed is asked for at the next opening, and an opening may end early
   expect(seqs()).toEqual([1, 1]);
 });
 
+test('an answer without a list of reactions counts as none', async () => {
+  const answers = [{ reactions: 7 }, { reactions: {} }, { reactions: null }];
+  const { reconcileReactions, seqs } = setUp(() => answers.pop() ?? {});
+  await reconcileReactions(BEN, [idOf(1), idOf(2), idOf(3)], OPEN);
+  expect(seqs()).toEqual([1, 2, 3]);
+  expect(onWakuPayloadAsync).not.toHaveBeenCalled();
+});
+
 test('reactions are taken in like messages; those of groups by the groups', async () => {
   const reaction = { sender: 'uw==', messageId: { senderDeviceId: '3Q==', senderSeq: '3' } };
   const { reconcileReactions, mergeGroupReaction, asked } = setUp(() => ({
@@ -63,7 +72,7 @@ test('reactions are taken in like messages; those of groups by the groups', asyn
   expect(onWakuPayloadAsync).toHaveBeenCalledOnce();
 
   const group = { privacyGroupId: '7'.repeat(32) };
-  await reconcileReactions(group, [`${DEVICE}${'e'.repeat(32)}:7`], OPEN);
+  await reconcileReactions(group, [rowId(`${DEVICE}${'e'.repeat(32)}:7`)], OPEN);
   expect(mergeGroupReaction).toHaveBeenCalledWith(group, reaction);
   expect(asked.map(({ body }) => body.scope)).toEqual(['s', 'g']);
   expect(onWakuPayloadAsync).toHaveBeenCalledOnce();

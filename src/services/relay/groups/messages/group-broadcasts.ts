@@ -2,6 +2,7 @@ import type { MessageApi } from '@/core/message-api';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
+import { storedMessageName } from '@/lib/received-values';
 import type {
   MeetingRecord,
   MessageOrder,
@@ -37,7 +38,7 @@ export function createGroupBroadcasts({
   const inTurn = createKeyedQueue();
 
   const placeOf = (order: MessageOrder) => ({
-    id: `${order.dev}:${order.seq}`,
+    id: storedMessageName(`${order.dev}:${order.seq}`),
     ts: serverTimeNow(),
     order,
   });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-time';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createLiveTextReview } from './live-text-review';
 
 const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16)}`);
@@ -9,7 +10,7 @@ const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16
 function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {}) {
   const rowOf = (memberRef = '', role = 'member') => ({ memberRef, role, status: 'active' });
   const textBy = (dev: string, seq: number, author: Partial<ChatMessage>): ChatMessage => {
-    const id = `${dev}:${seq}`;
+    const id = rowId(`${dev}:${seq}`);
     const ts = serverTimeNow();
     return { id, text: 'hello', fromMe: false, ts, order: { l: ts, c: 0, dev, seq }, ...author };
   };
@@ -59,7 +60,7 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
       ...{ findRefused, findStored },
     } as never);
   const hear = (seq: number) =>
-    void shown.set(`ben:${seq}`, textBy('ben', seq, { senderDid: BEN }));
+    void shown.set(rowId(`ben:${seq}`), textBy('ben', seq, { senderDid: BEN }));
   return {
     review: start(),
     start,

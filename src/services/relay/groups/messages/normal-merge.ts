@@ -65,8 +65,7 @@ export function createNormalMerge({
     const log = logFailure('[merge] 群 EDIT 解析失败:');
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
     if (!edit) return;
-    const { anchor, text, editedAt, preview } = edit;
-    const id = `${anchor.deviceHex}:${anchor.seq}`;
+    const { id, anchor, text, editedAt, preview } = edit;
     const editor = { did: normalizeDid(senderDidHex), deviceHex: anchor.deviceHex };
     chats.applyIncomingGroupEdit(rawGroupId, id, text, editedAt, editor, preview);
   }

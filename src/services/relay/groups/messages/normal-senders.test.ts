@@ -1,4 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { rowId } from '@/services/chat/messages/chat-fixture';
+import { reasonOf } from '@/services/chat/messages/text-delivery';
+import { isAwaitingGroupKey } from '@/services/chat/outbox-policy';
 import { startKeyPhones } from '../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../localnet/network';
 
@@ -66,7 +69,7 @@ test('who comes, goes and comes again silences no group, though somebody was onc
     await eve.normalGroups.joinGroupByInvite(groupId, ver);
   }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const attempt = sendGroupReactionWire(groupId, `${'ab'.repeat(16)}:1`, '👍', 'add');
+  const attempt = sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
   await vi.waitFor(async () => {
     await passTime(1000);
     expect(publishGroupReaction).toHaveBeenCalledOnce();
@@ -92,13 +95,18 @@ test('a new phone does not write with a key that a removed member has, although 
   const group = { ownerDid: gil.did, memberDids: [hal.did, ida.did], name: 'Walks' };
   const { groupId } = await gil.normalGroups.createGroup(group);
   await gil.normalGroups.removeGroupMember(groupId, hal.did);
-  const react = () => sendGroupReactionWire(groupId, `${'ab'.repeat(16)}:1`, '👍', 'add');
-  await expect(react()).rejects.toThrow('无群钥');
+  const react = () => sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
+  const waits = () =>
+    react().then(
+      () => false,
+      (error) => isAwaitingGroupKey(reasonOf(error)),
+    );
+  expect(await waits()).toBe(true);
 
   await ida.putKey(groupId, 0, new Uint8Array(32));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const late = react().catch(({ code }) => code);
+  const late = waits();
   for (let seconds = 0; seconds < 20; seconds += 1) await passTime(1000);
   vi.useRealTimers();
-  expect([await late, publishGroupReaction.mock.calls]).toEqual(['ERR_GROUP_KEY_REPLACED', []]);
+  expect([await late, publishGroupReaction.mock.calls]).toEqual([true, []]);
 });

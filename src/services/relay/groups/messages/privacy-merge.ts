@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { receivedMessageName } from '@/lib/received-values';
 import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import {
   parseAnnouncementKey,
@@ -28,7 +29,8 @@ export function createPrivacyMerge(
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
     if (edit?.anchor.deviceHex !== order.dev) return;
     const { anchor, text, editedAt, preview } = edit;
-    const id = `${senderSignPubHex}:${anchor.seq}`;
+    const id = receivedMessageName(`${senderSignPubHex}:${anchor.seq}`);
+    if (!id) return;
     const editor = { deviceHex: senderSignPubHex, privacy: true };
     chats.applyIncomingGroupEdit(rawGroupId, id, text, editedAt, editor, preview);
   }

@@ -10,7 +10,11 @@ import {
 } from '@/services/relay/inbound/protocol-policy';
 import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
 import { decodeMessage } from '@/services/wire/relay-codec';
-import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
+import {
+  nameInChat,
+  type PendingHead,
+  type PendingInboundItem,
+} from './create-pending-inbound-dao';
 
 /**
  * After this many failed attempts to decrypt a message, the chat may show that it can't be read.
@@ -53,7 +57,7 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     // other devices.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
     if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
-    chats.appendUndecryptable(row.peerDid, { id: row.id, ...timeOf(row) });
+    chats.appendUndecryptable(row.peerDid, { id: nameInChat(row), ...timeOf(row) });
     return true;
   }
 
