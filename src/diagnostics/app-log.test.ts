@@ -155,6 +155,7 @@ test.each([
 test.each([
   ['with Bearer abc.def-1', 'with Bearer ***'],
   ['eyJhbGciOiJI.eyJzdWIiOiIx.c2ln', 'eyJ***'],
+  ['cut off: eyJhbGciOiJI.eyJzd', 'cut off: eyJ***'],
   ['https://a.b/c?page=2&Token=abc&x=1', 'https://a.b/c?page=2&Token=***&x=1'],
   ['monkey=banana', 'monkey=banana'],
   ['{"accessToken" : "abc", "name": "Ada"}', '{"accessToken" : "***", "name": "Ada"}'],

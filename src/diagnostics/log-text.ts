@@ -12,7 +12,9 @@ const SECRET_NAMES = [
 
 const SECRET_TEXTS: [pattern: RegExp, replacement: string][] = [
   [/\bBearer\s+[\w.~+/=-]+/g, 'Bearer ***'],
-  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]+/g, 'eyJ***'],
+  // Only the beginning has to be there, because the text may have been cut off within the secret.
+  // And a pattern that also asks for an end would search a text of many beginnings for minutes.
+  [/\beyJ[\w-]{8,}(?:\.[\w-]*)*/g, 'eyJ***'],
   [/(^|[?&;\s])(access_token|token|password|secret|signature|sig|key)=[^&\s"';]+/gi, '$1$2=***'],
   // The secret's closing quote is optional, because the text may have been cut off within the
   // secret.
@@ -28,7 +30,7 @@ export const redact = (text: string): string =>
 export function redactField(name: string, value: unknown): unknown {
   const isSecret = SECRET_NAMES.some((pattern) => pattern.test(name));
   if (isSecret) return (value ?? '') === '' ? value : '***';
-  return typeof value === 'string' ? redact(value) : value;
+  return typeof value === 'string' ? redact(cutLine(value)) : value;
 }
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutPeople } from '@/diagnostics/log-text';
+import { redact, withoutPeople } from '@/diagnostics/log-text';
 import { webAddress } from '@/lib/linkify';
 import { searchableText } from '@/services/chat/codecs/searchable-text';
 import { parseOgTags } from '@/services/chat/link-preview';
@@ -13,6 +13,7 @@ test.each<[string, string, (text: string) => unknown]>([
   ['a host of accents', '\u0301\u0316', (text) => webAddress(`https://${text}`)],
   ['a tag that is one long word', 'a', (text) => parseOgTags(`<meta ${text}>`, 'https://a.b')],
   ['an error that names an endless script', 'a', (text) => withoutPeople('msg', `${text}.js`)],
+  ['a log line of beginnings of secrets', 'eyJ-', redact],
   ['an address of slashes', '/', (text) => normalizeWsUrl(`${text}a`)],
 ])('%s is read in a moment', (_name, piece, read) => {
   expect(() => read(piece.repeat(LENGTH / piece.length))).not.toThrow();

@@ -243,7 +243,7 @@ test('stored messages come page by page, with the strangers who sent them', asyn
     { seq: 3, messageType: MSG_TYPE.GROUP_KEY_REQ, bundle: { wraps: [] } },
   ]);
 
-  const { reactions = [] } = await listReactions(STORE_SWARM0_URL, {
+  const reactions = await listReactions(STORE_SWARM0_URL, {
     targetMsgId: bytesToB64(concatU8(senderDeviceId, u64BE(1))),
     addr: bytesToB64(address),
     scope: 's',

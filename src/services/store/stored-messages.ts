@@ -175,11 +175,15 @@ const isSamePlace = (one: PullCursor, other: PullCursor | undefined): boolean =>
   one.senderDeviceId === other.senderDeviceId &&
   one.senderSeq === other.senderSeq;
 
-export const listReactions = (
+export async function listReactions(
   baseUrl: string,
   request: ReactionsRequest,
-): Promise<{ reactions?: StoredMessage[] }> =>
-  inBackgroundLane(baseUrl, () => postProto(baseUrl, '/v1/reactions/list', request));
+): Promise<readonly StoredMessage[]> {
+  const { reactions } = await inBackgroundLane(baseUrl, () =>
+    postProto<{ reactions?: unknown }>(baseUrl, '/v1/reactions/list', request),
+  );
+  return Array.isArray(reactions) ? reactions : [];
+}
 
 /** A cursor after the given message. `hlc` is the message's clock in 10 bytes. */
 export const encodeCursor = (hlc: Uint8Array, deviceId: Uint8Array, seq: number): PullCursor => ({

@@ -87,7 +87,7 @@ const isSame = (a: EarlyChange, b: EarlyChange): boolean =>
   a.chat === b.chat && a.id === b.id && a.change === b.change;
 
 const lengthOf = (kept: readonly EarlyChange[]): number =>
-  kept.reduce((sum, { change }) => sum + change.length, 0);
+  kept.reduce((sum, { chat, id, change }) => sum + chat.length + id.length + change.length, 0);
 
 /**
  * If too many edits and reactions wait for their messages, the chat in which they take up the most
@@ -96,7 +96,9 @@ const lengthOf = (kept: readonly EarlyChange[]): number =>
  */
 function oldestOfFullestChat(kept: readonly EarlyChange[]): EarlyChange[] {
   const lengths = new Map<string, number>();
-  for (const { chat, change } of kept) lengths.set(chat, (lengths.get(chat) ?? 0) + change.length);
+  for (const entry of kept) {
+    lengths.set(entry.chat, (lengths.get(entry.chat) ?? 0) + lengthOf([entry]));
+  }
   const most = Math.max(...lengths.values());
   return kept.filter(({ chat }) => lengths.get(chat) === most).slice(0, 1);
 }

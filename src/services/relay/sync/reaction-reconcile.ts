@@ -87,9 +87,9 @@ export function createReactionReconcile(ports: ReactionReconcilePorts) {
 
       checkedAt.set(key, now);
       const request = { targetMsgId, addr: bytesToB64(address), scope } as const;
-      const reply = await listReactions(store, request).catch(() => null);
-      if (!reply) checkedAt.delete(key);
-      for (const reaction of reply?.reactions ?? []) {
+      const reactions = await listReactions(store, request).catch(() => null);
+      if (!reactions) checkedAt.delete(key);
+      for (const reaction of reactions ?? []) {
         if (!account.sameAccount(session)) return;
         // A damaged reaction must not keep the others from being shown.
         await merge(reaction).catch(() => {});
