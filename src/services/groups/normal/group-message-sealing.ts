@@ -1,15 +1,20 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, normalizeDid } from '@/lib/did';
-import { hasCode, logFailure } from '@/lib/errors';
+import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
-import { isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { adoptByProof, isInReach } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
-import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
+import {
+  isKeyUnconfirmed,
+  keysToTry,
+  noteOpened,
+  putDerivedKeys,
+} from '@/services/groups/keys/unconfirmed-keys';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupSigner } from '@/services/groups/requests/group-types';
 import {
@@ -73,7 +78,7 @@ export function createGroupMessageSealing() {
     const known = attempt(cachedGroupMembers(groupId, self));
     const found = known ?? attempt(await readMembers(groupId, keyEpoch));
     if (!found) return null;
-    await putGroupKeys(self, groupId, found.chain).catch(
+    await putDerivedKeys(self, groupId, found.chain, true).catch(
       logFailure('[group] 推算出的群钥未能保存:'),
     );
     return found.raw;
@@ -91,7 +96,9 @@ export function createGroupMessageSealing() {
       body: string | Uint8Array,
     ): Promise<{ keyEpoch: number; content: Uint8Array }> {
       const current = await sealingGroupKey(signer.did, groupId);
-      if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`);
+      if (!current) {
+        throw new CodedError('ERR_NO_GROUP_KEY', `[group] ${groupId} has no key here yet`);
+      }
       const { keyEpoch, key } = current;
       const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, key, body);
       return { keyEpoch, content: encodeGroupBundle(bundle) };
@@ -108,17 +115,23 @@ export function createGroupMessageSealing() {
       const self = normalizeDid(selfDid);
       const bundle = decodeGroupBundle(content);
       const { keyEpoch } = bundle;
-      const key = await getGroupKey(self, groupId, keyEpoch);
-      if (key) {
+      let failure: unknown;
+      for (const key of await keysToTry(self, groupId, keyEpoch)) {
         try {
-          return opened(openGroupBundleRaw(bundle, key, sender, accountKey));
+          const message = opened(openGroupBundleRaw(bundle, key, sender, accountKey));
+          const isOwn = bodyOf(self) === sender.did;
+          if (!isOwn) await noteOpened(self, groupId, { epoch: keyEpoch, key }, sender.did);
+          return message;
         } catch (error) {
-          // The message can't be decrypted, maybe because another member gave this device a false
-          // group key. If it is signed correctly, it waits for the key from the group's owner.
-          const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
-          if (!isSigned || !(await isKeyInDoubt(self, groupId, keyEpoch))) throw error;
-          return { status: 'held', keyEpoch };
+          failure ??= error;
         }
+      }
+      if (failure) {
+        // The message can't be decrypted, maybe because another member gave this device a false
+        // group key. If it is signed correctly, it waits for the right one.
+        const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
+        if (!isSigned || !(await isKeyUnconfirmed(self, groupId, keyEpoch))) throw failure;
+        return { status: 'held', keyEpoch };
       }
       if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');
       const raw = GROUP_KEY_STEP ? await stepAndOpen(self, groupId, bundle) : null;

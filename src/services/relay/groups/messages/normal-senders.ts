@@ -13,6 +13,7 @@ import { isJoinSource, joinEpochsOf } from '@/services/groups/keys/group-key-ser
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
 import { withoutPastRemovals } from '@/services/groups/keys/past-removals';
+import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
@@ -27,12 +28,12 @@ import {
   encodeReaction,
   type ReactionChange,
 } from '@/services/relay/message-changes';
-import { type EpochCatchUp, LOOK_MS } from './epoch-catch-up';
-import { findMissing, isStored } from './find-refused';
+import { type EpochCatchUp, LOOK_MS, NO_KEY } from './epoch-catch-up';
 import { isMutedIn, memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
-import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
+import { createTextPublishing } from './text-publishing';
+import type { RepeatedText } from './text-repeats';
 
 interface NormalSenderPorts
   extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
@@ -55,7 +56,11 @@ export function createNormalSenders({
   askForKey,
   recoverReplacedKey,
 }: NormalSenderPorts) {
-  const publishHeard = createRefusedTexts({ account, requireVoice, findMissing, isStored });
+  const publishHeard = createTextPublishing({
+    ...{ account, requireVoice, epochs, catchUp },
+    sealingEpoch: async (groupId) =>
+      (await newestKey(runningFor(account).session.did, groupId))?.keyEpoch ?? 0,
+  });
 
   const newestKey = (did: Did, groupId: string) =>
     newestGroupKey(did, groupId, {
@@ -89,13 +94,22 @@ export function createNormalSenders({
     return group;
   }
 
+  /** Returns the newest key. Fails if this device has none, or only one that it must not use. */
+  async function requireKey(did: Did, groupId: string) {
+    const key = await newestKey(did, groupId);
+    if (key) return key;
+    // The owner's device searches for the missing key, and creates a new one if nobody has it.
+    if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
+    throw new CodedError(NO_KEY, `[group] ${groupId} has no key here yet`);
+  }
+
   function catchUp(groupId: string): Promise<void> {
     const { session } = runningFor(account);
     const { did } = session;
     const isReached = async (epoch: number): Promise<boolean> => {
-      const key = await newestKey(did, groupId);
+      const key = await requireKey(did, groupId);
       const { isJoinEpoch } = joinsOf(cachedGroupMembers(groupId, did));
-      return !key || isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
+      return isSteppedTo(chainPosition('normal', key.keyEpoch), epoch, isJoinEpoch);
     };
     return epochs.catchUp(session, groupId, {
       read: () => readMutes(groupId, did),
@@ -162,12 +176,7 @@ export function createNormalSenders({
   ): Promise<NormalGroupSending> {
     await look(groupId);
     const { session, transport } = runningFor(account);
-    if (!(await newestKey(session.did, groupId))) {
-      // The owner's device searches for the missing key, and creates a new one if nobody has it.
-      if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
-      // `look` had no key to check. A removed member may have the one that arrives next.
-      return epochs.doubt(groupId)(new Error(`[group] ${groupId} 无群钥`));
-    }
+    await requireKey(session.did, groupId);
     return asMember(transport, session, groupId, formerStampOf(session.deviceId, attempt));
   }
 
@@ -191,6 +200,13 @@ export function createNormalSenders({
       ).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };
+    },
+
+    /** Sends a text again under its old number, because it was encrypted with a false key. */
+    async repeatText(groupId: string, { order, text }: RepeatedText): Promise<void> {
+      const sending = await speakIn(groupId, { order });
+      await noteTextKey(sending.signer.did, groupId, order.seq);
+      await groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
     },
 
     async sendGroupReactionWire(

@@ -3,10 +3,12 @@ import { CodedError, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import { sourceTextOf } from '@/services/chat/messages/message-ids';
 import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import {
   checkPrivacyMember,
@@ -37,11 +39,11 @@ import {
   encodeReaction,
   type ReactionChange,
 } from '@/services/relay/message-changes';
-import type { EpochCatchUp } from './epoch-catch-up';
-import { findMissing, isStored } from './find-refused';
+import { type EpochCatchUp, NO_KEY } from './epoch-catch-up';
 import { newestGroupKey } from './newest-key';
-import { createRefusedTexts } from './refused-texts';
 import { runningFor } from './running-for';
+import { createTextPublishing } from './text-publishing';
+import type { RepeatedText } from './text-repeats';
 
 const NOBODY = new Uint8Array();
 
@@ -57,9 +59,10 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
    * sent without the key start only one.
    */
   const recoveries = createSharedRuns<void>();
-  const publishHeard = createRefusedTexts({
-    ...{ account, findMissing, isStored },
+  const publishHeard = createTextPublishing({
+    ...{ account, epochs, catchUp },
     requireVoice: requireMember,
+    sealingEpoch: async (groupId) => (await requireKey(groupId)).key.keyEpoch,
   });
 
   const isOwnerOf = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
@@ -80,13 +83,27 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     return { key, isJoinEpoch };
   }
 
+  /**
+   * Returns the newest key. Fails if this device has none, or only one that it must not use, or if
+   * the user has left the group.
+   */
+  async function requireKey(groupId: string) {
+    const { session } = runningFor(account);
+    const identity = await getGk(session.did, groupId);
+    if (!identity) throw new CodedError('ERR_NOT_MEMBER', '本地无该隐私群匿名身份(gk)');
+    const { key, isJoinEpoch } = await newestKey(session, groupId, identity);
+    if (key) return { key, isJoinEpoch };
+    if (isOwnerOf(groupId)) recoverAsOwner(groupId);
+    throw new CodedError(NO_KEY, `[group] ${groupId} has no key here yet`);
+  }
+
   async function catchUp(groupId: string): Promise<void> {
     const { session } = runningFor(account);
     const identity = await getGk(session.did, groupId);
     if (!identity) return;
     const isReached = async (epoch: number): Promise<boolean> => {
-      const { key, isJoinEpoch } = await newestKey(session, groupId, identity);
-      return !key || isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
+      const { key, isJoinEpoch } = await requireKey(groupId);
+      return isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
     await epochs.catchUp(session, groupId, {
       read: () => checkPrivacyMember(groupId, identity.sign.publicKey),
@@ -138,12 +155,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       // a member.
       throw new CodedError('ERR_NOT_MEMBER', `本地无该隐私群匿名身份(gk),无法${act}`);
     }
-    const { key: sealing } = await newestKey(session, groupId, identity);
-    if (!sealing) {
-      if (isOwnerOf(groupId)) recoverAsOwner(groupId);
-      // `catchUp` had no key to check. A removed member may have the one that arrives next.
-      return epochs.doubt(groupId)(new Error('隐私群钥未就绪(等群主封钥)'));
-    }
+    const { key: sealing } = await requireKey(groupId);
     const former = formerStampOf(devOf(identity), attempt);
     const member = { did: session.did, groupId, identity };
     return { sending: await asPseudonym(transport, member, former), sealing };
@@ -156,9 +168,10 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       attempt: TextAttempt = {},
     ): Promise<SendConfirmation> {
       const { session } = runningFor(account);
-      const { sending, sealing } = await speakIn(groupId, '发送', attempt);
+      const { sending } = await speakIn(groupId, '发送', attempt);
       const dev = devOf(sending.identity);
-      const publish = () => publishPrivacyGroupMessage(sending, sealing, text);
+      const publish = async () =>
+        publishPrivacyGroupMessage(sending, (await requireKey(groupId)).key, text);
       const isRepeated = attempt.order?.dev === dev;
       const sent = await publishText(sending, dev, attempt, (order) =>
         publishHeard(session, groupId, { order, isRepeated, publish }),
@@ -166,6 +179,15 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);
       return { ...sent, deviceHex: bytesToHex(sending.identity.sign.publicKey) };
+    },
+
+    /** Sends a text again under its old number, because it was encrypted with a false key. */
+    async repeatPrivacyText(groupId: string, text: RepeatedText): Promise<void> {
+      const { order } = text;
+      const { sending, sealing } = await speakIn(groupId, '发送', { order });
+      await noteTextKey(runningFor(account).session.did, groupId, order.seq);
+      // Members know a message of a private group by its original text.
+      await publishPrivacyGroupMessage(sending, sealing, sourceTextOf(text));
     },
 
     async sendPrivacyGroupReactionWire(
