@@ -55,7 +55,8 @@ export async function joinMeeting(): Promise<boolean> {
   const pending = pendingInvite();
   if (!pending) return false;
   const { meetingId, ts, hostDid, mediaType } = pending.invite;
-  const options = { seededFromInvite: true, mediaType };
+  const { inviterDid, invited } = pending;
+  const options = { seededFromInvite: true, mediaType, inviterDid, invited };
   beginConference(meetingId, ts, self(), hostDid, pending.originGroupId, options);
   if (!(await joinPendingInvite())) return false;
   await enter();

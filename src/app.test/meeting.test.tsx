@@ -6,6 +6,7 @@ import ConferenceInviteRoute from '@/app/call/conference-invite';
 import GroupInfoScreen from '@/app/group-info';
 import { CallOverlay } from '@/components/call/call-overlay';
 import { createDeferred } from '@/lib/deferred';
+import { shortDid } from '@/lib/did';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import * as control from '@/services/conference/conference-control';
 import * as media from '@/services/conference/conference-media';
@@ -14,6 +15,7 @@ import {
   conferenceState,
   endConference,
   markConferenceJoined,
+  noteInvited,
   setConferenceConn,
   upsertMember,
 } from '@/services/conference/conference-store';
@@ -171,8 +173,8 @@ test('a chat that was opened above the meeting outlasts it', async () => {
 });
 
 test('an invitation can be ignored', async () => {
-  begin(BEN, { seededFromInvite: true, mediaType: 'video' });
-  const { screen, button } = await open('/call/conference?invitedBy=Ben');
+  begin(BEN, { seededFromInvite: true, mediaType: 'video', inviterDid: BEN });
+  const { screen, button } = await open('/call/conference?invitedBy=Cat');
   await expect.element(screen.getByText('Ben 邀请你加入视频会议')).toBeVisible();
   await expect.element(button('更多')).not.toBeInTheDocument();
   await button('忽略').click();
@@ -188,6 +190,20 @@ test('an invitation names who has sent it, not whom their server calls the host'
   beInvited('false', BEN, CAT);
   await expect.element(screen.getByText('Ben 邀请你加入语音会议')).toBeVisible();
   clearPendingInvite();
+});
+
+test("somebody whom only the meeting's server names is shown without a name", async () => {
+  begin(ME);
+  const stranger = newDid('d');
+  addContact(stranger, 'Dan');
+  const devices = { micOn: true, videoOn: false, speaking: false };
+  upsertMember({ did: stranger, name: 'Dan', isSelf: false, ...devices });
+  const { button } = await open('/call/conference');
+  await expect.element(button('Ben')).toBeVisible();
+  await expect.element(button(shortDid(stranger))).toBeVisible();
+  await expect.element(button('Dan')).not.toBeInTheDocument();
+  noteInvited(stranger);
+  await expect.element(button('Dan')).toBeVisible();
 });
 
 test('an invitation that rings behind other pages leads back to itself', async () => {

@@ -43,11 +43,11 @@ export const notificationBadge = async (): Promise<number> => Number(await texts
 export async function pressNotification(id: string, action?: string): Promise<void> {
   const shown = (await shownNotifications()).find((notification) => notification.id === id);
   if (!shown) throw new Error(`There is no notification ${id}`);
-  const { callButtons } = shown;
+  const { callButtons, data } = shown;
   if (action && !callButtons?.some((button) => button.action === action)) {
     throw new Error(`The notification has no button ${action}`);
   }
-  if (press) await press({ id, action });
-  else waiting = { id, action };
+  if (press) await press({ id, action, data });
+  else waiting = { id, action, data };
   if (!callButtons) await dismissNotification(id);
 }

@@ -44,6 +44,8 @@ export interface LocalNotification {
    * where the system may prevent that.
    */
   hasToRing?: boolean;
+  /** Texts that aren't shown, but come back when the user presses the notification. */
+  data?: Record<string, string>;
 }
 
 export interface NotificationPress {
@@ -54,6 +56,8 @@ export interface NotificationPress {
    * app to the front.
    */
   action?: string;
+  /** The `data` of the notification as the user saw it. */
+  data?: Record<string, unknown>;
 }
 
 const OPEN = 'default';
@@ -61,7 +65,7 @@ const CALL_RINGS_MS = 70_000;
 
 /** Shows nothing, and may reject, if the user hasn't allowed notifications. */
 export async function showNotification(notification: LocalNotification): Promise<void> {
-  const { id, title, body, channel, callButtons, hasToRing } = notification;
+  const { id, title, body, channel, callButtons, hasToRing, data } = notification;
   await notifications.createChannel({
     id: channel.id,
     name: channel.name,
@@ -73,6 +77,7 @@ export async function showNotification(notification: LocalNotification): Promise
   const pressAction = { id: OPEN, launchActivity: 'default' };
   await notifications.displayNotification({
     ...{ id, title: plain(title), body: plain(body) },
+    ...(data && { data }),
     ios: {
       // Without `sound` the notification is silent. The package for notifications rejects one in
       // which `sound` is there, but `undefined`.
@@ -142,9 +147,9 @@ export async function takeLaunchPress(): Promise<NotificationPress | null> {
 }
 
 const toPress = (
-  { id = '' }: Notification,
+  { id = '', data }: Notification,
   pressed: NotificationPressAction | undefined,
-): NotificationPress => ({ id, action: pressed?.id === OPEN ? undefined : pressed?.id });
+): NotificationPress => ({ id, data, action: pressed?.id === OPEN ? undefined : pressed?.id });
 
 const categoryOf = (buttons: readonly NotificationButton[]): string =>
   buttons.map(({ action }) => action).join(' ');

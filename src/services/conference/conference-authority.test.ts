@@ -23,14 +23,14 @@ function setUp() {
   return { ...meeting, authority, bind, announce, onMutedByHost };
 }
 
-test('the server says who is there, who hosts and who may speak', () => {
+test('the server says who is there and who may speak, but not who hosts', () => {
   const { store, members, say, bind, announce } = setUp();
   bind();
   say([{ did: SELF }, { did: BOB, connected: false }]);
   // Bob is a member but hasn't entered the room yet, so he isn't reconnecting.
   expect(members()[1]).toMatchObject({ did: BOB, reconnecting: false });
-  say([{ did: SELF }, { did: BOB, publishAllowed: false }], { ownerDid: BOB });
-  expect(store.conferenceState().hostDid).toBe(BOB);
+  say([{ did: SELF }, { did: BOB, publishAllowed: false }], { ownerDid: SELF });
+  expect(store.conferenceState().hostDid).toBe(HOST);
   expect(members().map(({ did, mutedByHost }) => [did, mutedByHost])).toEqual([
     [SELF, false],
     [BOB, true],

@@ -33,19 +33,14 @@ interface Binding {
 interface ConferenceAuthorityPorts {
   store: Pick<
     typeof conferenceStore,
-    | 'conferenceState'
-    | 'endConference'
-    | 'removeMember'
-    | 'setConferenceHost'
-    | 'setMutedByHost'
-    | 'upsertMember'
+    'conferenceState' | 'endConference' | 'removeMember' | 'setMutedByHost' | 'upsertMember'
   >;
 }
 
 /**
  * Copies into the store what the meeting's channel reports. The server decides who is a member, who
- * hosts the meeting, who may speak and when it ends. The media room adds the rest, such as whose
- * microphone is on.
+ * may speak and when the meeting ends. The media room adds the rest, such as whose microphone is
+ * on.
  */
 export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   let current: Session | null = null;
@@ -114,7 +109,6 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
           // because they didn't leave the meeting themselves.
           store.endConference(isBack ? INTERRUPTED : undefined, 'sidecar-membership-ended');
         } else {
-          store.setConferenceHost(snapshot.ownerDid);
           tellMembers(snapshot, told);
         }
       }

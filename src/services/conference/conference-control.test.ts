@@ -3,7 +3,7 @@ import { createConferenceControl } from './conference-control';
 
 test('leaving is tried twice and never fails, and others can wait for it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const control = createConferenceControl();
+  const control = createConferenceControl({ noteInvited() {} });
   const leave = vi.fn(async () => Promise.reject(new Error('offline')));
   await control.sendConferenceLeave();
   control.bindConference({ leave, inviteDirect: async () => true });

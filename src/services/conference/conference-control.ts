@@ -1,16 +1,21 @@
 import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
+import { noteInvited } from './conference-store';
 import type { ConferenceRuntime, InviteChannel } from './create-conference-runtime';
 
 const LEAVE_ATTEMPTS = 2;
 
 type Meeting = Pick<ConferenceRuntime, 'leave' | 'inviteDirect'>;
 
+interface ConferenceControlPorts {
+  noteInvited(did: Did): void;
+}
+
 /**
  * Sends invitations to the current meeting, and tells its server when this device leaves.
  * `bindConference` sets the meeting. The host's own actions are in `conference-host`.
  */
-export function createConferenceControl() {
+export function createConferenceControl({ noteInvited }: ConferenceControlPorts) {
   let meeting: Meeting | null = null;
   let leaving: Promise<void> | null = null;
 
@@ -33,9 +38,13 @@ export function createConferenceControl() {
 
     /** Invites a person to the current meeting. Returns false if the invitation wasn't sent. */
     async inviteToConference(did: Did, channel: InviteChannel): Promise<boolean> {
-      if (meeting) return meeting.inviteDirect(did, channel);
-      console.warn('[conference-ctrl] 会中邀请端口未装配,通知未发出');
-      return false;
+      if (!meeting) {
+        console.warn('[conference-ctrl] 会中邀请端口未装配,通知未发出');
+        return false;
+      }
+      const isSent = await meeting.inviteDirect(did, channel);
+      if (isSent) noteInvited(did);
+      return isSent;
     },
 
     /** Tells the server that this device leaves the meeting. Tries twice, and never fails. */
@@ -60,4 +69,4 @@ export function createConferenceControl() {
 }
 
 export const { bindConference, inviteToConference, sendConferenceLeave, conferenceLeaveSettled } =
-  createConferenceControl();
+  createConferenceControl({ noteInvited });

@@ -2,5 +2,5 @@ import { conferenceRuntime } from './conference-runtime';
 import { conferenceState } from './conference-store';
 import { createConferenceHost } from './create-conference-host';
 
-export const { bindConferenceHost, buildConferenceHost, hostToggleMute, hostRemove } =
+export const { releaseConferenceHost, buildConferenceHost, hostToggleMute, hostRemove } =
   createConferenceHost({ conferenceRuntime, conferenceState });

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
 import * as permissions from '@/services/call-media/call-permissions';
+import { deviceDoor } from '@/services/call-media/device-door';
 import { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
 import * as sfu from '@/services/sfu/sfu-connection';
 import * as audioRoute from './audio-route';
@@ -20,5 +21,6 @@ export const {
 } = createConferenceMedia({
   ...{ store, authority, host, runtimes, sfu, audioRoute, permissions },
   media: liveKitClient,
+  door: deviceDoor,
   ...{ requestConferenceSpeaker, serverTimeNow, t },
 });

@@ -49,18 +49,9 @@ test('the end leaves nothing but its reason', () => {
   expect(store.conferenceState()).toMatchObject(rest);
 });
 
-test('a guest stays a guest, whatever the server says', () => {
-  const { store } = setUp();
-  store.beginConference('meeting-1234', 1000, { did: ANN, name: '' }, BOB);
-  store.setConferenceHost(ANN);
-  expect(store.isHostingConference()).toBe(false);
-});
-
 test('what changes nothing is told to nobody', () => {
   const { store, changes, begin } = setUp();
   begin({ seededFromInvite: true });
-  store.setConferenceHost('');
-  store.setConferenceHost(ANN);
   store.setConferenceSfu(null);
   store.setConferenceConn('idle');
   store.setConferenceCameraFacing('another', 'back');

@@ -9,6 +9,11 @@ const MAX_STACK_LENGTH = 1800;
 export interface ConferenceMember {
   did: Did;
   name: string;
+  /**
+   * Whose picture the screens show. They set it themselves, and only if more than the meeting's
+   * server says who the member is.
+   */
+  profileDid?: Did;
   isSelf: boolean;
   micOn: boolean;
   videoOn: boolean;
@@ -49,7 +54,15 @@ export interface ConferenceState {
    * time, 0 if unknown.
    */
   startedAt: number;
+  /**
+   * Stays as it was when the meeting began. No server can make somebody else the host: this user's
+   * device would otherwise tell the group in their name that their meeting has ended.
+   */
   hostDid: Did;
+  /** Whose encrypted invitation has led this user to the meeting. The host invites themselves. */
+  inviterDid: Did;
+  /** The people whom this user has invited. */
+  invited: readonly Did[];
   /** This user first, then the other members in the order in which they joined. */
   members: readonly ConferenceMember[];
   /** The state of the connection for sound and video. */
@@ -73,6 +86,8 @@ const NO_MEETING: ConferenceState = {
   groupId: '',
   startedAt: 0,
   hostDid: '',
+  inviterDid: '',
+  invited: [],
   members: [],
   conn: 'idle',
   notice: null,
@@ -84,7 +99,7 @@ const NO_MEETING: ConferenceState = {
   cameraFacing: 'front',
 };
 
-interface BeginOptions {
+interface BeginOptions extends Partial<Pick<ConferenceState, 'inviterDid' | 'invited'>> {
   seededFromInvite?: boolean;
   mediaType?: ConferenceState['mediaType'];
 }
@@ -129,13 +144,16 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       { did, name }: Pick<ConferenceMember, 'did' | 'name'>,
       hostDid: Did,
       groupId = '',
-      { seededFromInvite = false, mediaType = 'audio' }: BeginOptions = {},
+      options: BeginOptions = {},
     ): void {
+      const { seededFromInvite = false, mediaType = 'audio' } = options;
+      const { inviterDid = did, invited = [] } = options;
       const media = { micOn: false, videoOn: false, speaking: false };
       const members = [{ did, name, isSelf: true, ...media, ...NO_FLAGS }];
       conference.set({
         ...NO_MEETING,
-        ...{ meetingId, groupId, startedAt, hostDid, members, seededFromInvite, mediaType },
+        ...{ meetingId, groupId, startedAt, hostDid, inviterDid, invited },
+        ...{ members, seededFromInvite, mediaType },
       });
     },
 
@@ -153,14 +171,9 @@ export function createConferenceStore(ports: ConferenceStorePorts) {
       return state.meetingId !== '' && isHostedBySelf(state);
     },
 
-    /**
-     * Nobody becomes the host later, so a server that says so of this user is ignored. This device
-     * would otherwise tell the group in the user's name that their meeting has ended.
-     */
-    setConferenceHost(hostDid: Did): void {
-      const { members, hostDid: before } = conference.get();
-      const isSelf = members.some((member) => member.isSelf && member.did === hostDid);
-      if (hostDid && hostDid !== before && !isSelf) change({ hostDid });
+    noteInvited(did: Did): void {
+      const { invited } = conference.get();
+      if (!invited.includes(did)) change({ invited: [...invited, did] });
     },
 
     /**
@@ -274,7 +287,7 @@ export const {
   setConferenceSfu,
   markConferenceJoined,
   isHostingConference,
-  setConferenceHost,
+  noteInvited,
   endConference,
   upsertMember,
   removeMember,

@@ -13,7 +13,7 @@ function setUp(hostDid: string) {
   const startMeeting = vi.fn<typeof start>();
   const actions = createConferenceActions({
     ...{ store, broadcastGroupMeetingRecord: records },
-    control: createConferenceControl(),
+    control: createConferenceControl({ noteInvited() {} }),
     callActions: { makeWayForMeeting: async () => {} },
     sessions: { startGroupMeeting: startMeeting },
     loadMedia: async () => ({ disconnectEndedConference }),

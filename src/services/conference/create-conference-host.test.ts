@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { CtrlAction, ResultCode } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceHost } from './create-conference-host';
@@ -11,15 +11,14 @@ function setUp() {
     conferenceState: store.conferenceState,
     conferenceRuntime: () => ({ session }) as unknown as ConferenceRuntime,
   });
-  const onNotHost = vi.fn();
-  return { store, session, host, onNotHost };
+  return { store, session, host };
 }
 
 test('mutes, and unmutes whoever is muted', async () => {
-  const { store, session, host, onNotHost } = setUp();
+  const { store, session, host } = setUp();
   expect(await host.hostToggleMute(HOST)).toEqual({ ok: false, message: '操作不可用' });
-  expect(host.buildConferenceHost('another', onNotHost)).toBe(false);
-  expect(host.buildConferenceHost(MEETING, onNotHost)).toBe(true);
+  expect(host.buildConferenceHost('another')).toBe(false);
+  expect(host.buildConferenceHost(MEETING)).toBe(true);
   await host.hostToggleMute(HOST);
   store.upsertMember({
     ...{ did: HOST, name: '', isSelf: false, micOn: false, videoOn: false, speaking: false },
@@ -36,12 +35,11 @@ test('mutes, and unmutes whoever is muted', async () => {
 });
 
 test.each([
-  { code: ResultCode.RESULT_CODE_NOT_HOST, message: '你不是主持人', told: 1 },
-  { code: 'TIMEOUT' as const, message: '操作失败，请重试', told: 0 },
-])('refused with $code: $message', async ({ code, message, told }) => {
-  const { session, host, onNotHost } = setUp();
-  host.buildConferenceHost(MEETING, onNotHost);
+  { code: ResultCode.RESULT_CODE_NOT_HOST, message: '你不是主持人' },
+  { code: 'TIMEOUT' as const, message: '操作失败，请重试' },
+])('refused with $code: $message', async ({ code, message }) => {
+  const { session, host } = setUp();
+  host.buildConferenceHost(MEETING);
   session.control.mockRejectedValue(new MeetingChannelError(code, 'refused'));
   expect(await host.hostRemove(HOST)).toEqual({ ok: false, message });
-  expect(onNotHost).toHaveBeenCalledTimes(told);
 });

@@ -19,12 +19,6 @@ type Action = keyof typeof ACTIONS;
  */
 export type HostResult = { ok: true } | { ok: false; message: string };
 
-interface HostControls {
-  session: Pick<GroupMeetingSession, 'control'>;
-  /** Called if the server says that this user isn't the host. */
-  onNotHost(): void;
-}
-
 interface ConferenceHostPorts {
   conferenceRuntime: typeof conferenceRuntime;
   conferenceState: typeof conferenceState;
@@ -35,38 +29,36 @@ interface ConferenceHostPorts {
  * server sends its next snapshot.
  */
 export function createConferenceHost(ports: ConferenceHostPorts) {
-  let controls: HostControls | null = null;
+  let session: Pick<GroupMeetingSession, 'control'> | null = null;
 
   async function run(action: Action, did: Did): Promise<HostResult> {
-    if (!controls) {
+    if (!session) {
       console.warn(`[conference-host] 主持控制未装配,${action} 未发出`);
       return { ok: false, message: '操作不可用' };
     }
-    const { session, onNotHost } = controls;
     try {
       await session.control(ACTIONS[action], did);
       return { ok: true };
     } catch (error) {
       logFailure('[conference-host] sidecar control failed', { action })(error);
-      if (!isNotHost(error)) return { ok: false, message: '操作失败，请重试' };
-      onNotHost();
-      return { ok: false, message: '你不是主持人' };
+      return { ok: false, message: isNotHost(error) ? '你不是主持人' : '操作失败，请重试' };
     }
   }
 
   return {
-    bindConferenceHost(next: HostControls | null): void {
-      controls = next;
+    /** Disables the host's actions. */
+    releaseConferenceHost(): void {
+      session = null;
     },
 
     /** Enables the host's actions for a meeting. Returns false if it isn't the current one. */
-    buildConferenceHost(meetingId: string, onNotHost: () => void): boolean {
-      const session = ports.conferenceRuntime()?.session;
-      if (session?.channel.getSnapshot()?.meetingId !== meetingId) {
+    buildConferenceHost(meetingId: string): boolean {
+      const current = ports.conferenceRuntime()?.session;
+      if (!current || current.channel.getSnapshot()?.meetingId !== meetingId) {
         console.warn('[conference-host] central runtime unavailable');
         return false;
       }
-      controls = { session, onNotHost };
+      session = current;
       console.log('[conference-host] 主持控制已装配', meetingId.slice(0, 8));
       return true;
     },

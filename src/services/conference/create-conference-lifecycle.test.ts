@@ -16,7 +16,7 @@ function setUp() {
   const { store } = startGroupMeeting();
   const call = createSnapshot<{ phase: CallPhase }>({ phase: 'idle' });
   const events: string[] = [];
-  const control = createConferenceControl();
+  const control = createConferenceControl({ noteInvited() {} });
   const ports = {
     ...{ store, control, t },
     unfinished: { note() {}, end: async () => {} },

@@ -38,12 +38,13 @@ function setUp({ numParticipants = 0 } = {}) {
     publishLocal: vi.fn(async () => {}),
     unpublishLocal: vi.fn(async () => {}),
   };
+  const door = { userTurnsOn: vi.fn(), leave: vi.fn() };
   const distributor = { setParticipants: vi.fn() };
   const sfu = { disconnectFromSfu: vi.fn(), disconnectFromSfuIfMeeting: vi.fn(async () => true) };
-  const host = { bindConferenceHost: vi.fn(), buildConferenceHost: vi.fn() };
+  const host = { releaseConferenceHost: vi.fn(), buildConferenceHost: vi.fn() };
   const permissions = { ensureMicrophone: async () => true, ensureCamera: async () => false };
   const conference = createConferenceMedia({
-    ...{ store, media, sfu, host, permissions, t },
+    ...{ store, media, door, sfu, host, permissions, t },
     authority: createConferenceAuthority({ store }),
     runtimes: { conferenceRuntime: () => ({ session, distributor }) },
     audioRoute: {

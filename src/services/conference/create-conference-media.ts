@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type { MediaConnState } from '@/services/call-media/connection-state';
+import type { DeviceDoor } from '@/services/call-media/device-door';
 import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
 import { CALL_HEARTBEAT_MS } from '@/services/call-media/network-health';
@@ -21,9 +22,6 @@ import type { ConferenceRuntime } from './create-conference-runtime';
 import { MEETING_CAPACITY } from './meeting-limits';
 import type { ConferenceView } from './video-subscription-plan';
 
-/** A value for `hostDid` if the host is unknown. It only says that this user isn't the host. */
-const UNKNOWN_HOST = '-';
-
 /**
  * How soon after a member's return to the room the app checks whether their camera is on again.
  * Until then, screens may still show it as it was before.
@@ -40,7 +38,7 @@ export type ConferenceDeviceResult = { ok: true } | { ok: false; denied: boolean
 export interface ConferenceMediaPorts {
   store: typeof ConferenceStore;
   authority: typeof ConferenceAuthority;
-  host: Pick<typeof ConferenceHost, 'bindConferenceHost' | 'buildConferenceHost'>;
+  host: Pick<typeof ConferenceHost, 'releaseConferenceHost' | 'buildConferenceHost'>;
   runtimes: Pick<typeof ConferenceRuntimes, 'conferenceRuntime'>;
   sfu: Pick<typeof SfuConnections, 'disconnectFromSfu' | 'disconnectFromSfuIfMeeting'>;
   audioRoute: Pick<
@@ -49,6 +47,7 @@ export interface ConferenceMediaPorts {
   >;
   permissions: Pick<typeof CallPermissions, 'ensureMicrophone' | 'ensureCamera'>;
   media: typeof liveKitClient;
+  door: Pick<DeviceDoor, 'userTurnsOn' | 'leave'>;
   requestConferenceSpeaker: typeof requestConferenceSpeaker;
   serverTimeNow(): number;
   t: typeof t;
@@ -62,7 +61,7 @@ export interface ConferenceMediaPorts {
  *      └──── release, disconnect ──────┘
  */
 export function createConferenceMedia(ports: ConferenceMediaPorts) {
-  const { store, authority, host, runtimes, sfu, audioRoute, permissions, media } = ports;
+  const { store, authority, host, runtimes, sfu, audioRoute, permissions, media, door } = ports;
   const { serverTimeNow, t } = ports;
   const participants = createConferenceParticipants({ store, authority, serverTimeNow, t });
   const subscriptions = createConferenceSubscriptions({ store, media });
@@ -91,7 +90,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     isBound = false;
     subscriptions.reset();
     participants.stopNotices();
-    host.bindConferenceHost(null);
+    host.releaseConferenceHost();
   }
 
   async function disconnectConference(): Promise<void> {
@@ -200,15 +199,6 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     applyParticipants();
   }
 
-  function buildHost(meetingId: string, { session }: ConferenceRuntime): void {
-    host.buildConferenceHost(meetingId, () => {
-      const owner = session.channel.getSnapshot()?.ownerDid;
-      const text = `room owner = ${owner || '(metadata 为空)'}`;
-      console.warn(`[conference-media] 服务端回 ERR_NOT_HOST;${text}`);
-      store.setConferenceHost(owner || UNKNOWN_HOST);
-    });
-  }
-
   /**
    * The media server also takes the muted user's microphone and camera out of the room. But the
    * host may have chosen that server, and the screen already shows them as off.
@@ -267,7 +257,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     isBound = true;
     audioRoute.startConferenceAudioRoute(ports.requestConferenceSpeaker);
     follow(meetingId, runtime);
-    buildHost(meetingId, runtime);
+    host.buildConferenceHost(meetingId);
     return 'ok';
   }
 
@@ -288,10 +278,11 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     /** Leaves the room of an ended meeting. Returns false if this device isn't in that room. */
     async disconnectEndedConference(meetingId: string): Promise<boolean> {
       releaseConference();
+      door.leave(meetingId);
       return sfu.disconnectFromSfuIfMeeting(meetingId);
     },
 
-    /** Turns this device's microphone or camera on or off. */
+    /** Turns this device's microphone or camera on or off. Only for the user's own act. */
     async setConferenceMedia(
       kind: 'audio' | 'video',
       on: boolean,
@@ -311,6 +302,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         return { ok: false, denied: false };
       }
       try {
+        if (on) door.userTurnsOn(meetingId, kind);
         if (on) await media.publishLocal(kind, kind === 'video' ? facing : undefined);
         else await media.unpublishLocal(kind);
         if (on && kind === 'video' && facing) store.setConferenceCameraFacing(meetingId, facing);

@@ -39,7 +39,7 @@ export interface ConferenceRuntime {
 export interface ConferenceRuntimeInput {
   meetingIdStr: string;
   meetingId: Uint8Array;
-  /** Who counts as the host if there is no snapshot of the meeting. */
+  /** The host as this user's own start of the meeting or their encrypted invite names them. */
   hostDid: Did;
   originGroupId?: string;
   crypto?: MediaCrypto;
@@ -87,7 +87,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       selfDid: session.self.did,
       meetingIdStr,
       meetingId,
-      hostDid: () => channel.getSnapshot()?.ownerDid ?? input.hostDid,
+      hostDid: () => input.hostDid,
       originGroupId,
       rotationEnabled: MMS_ROTATION_ENABLED,
       crypto,
@@ -109,7 +109,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
         instanceId: snapshot.instanceId,
         mms,
         generation: distributor.generation(),
-        hostDid: hexToBytes(didHex(canonicalDid(snapshot.ownerDid))),
+        hostDid: hexToBytes(didHex(canonicalDid(input.hostDid))),
       };
     }
 

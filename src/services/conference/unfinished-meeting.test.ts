@@ -54,7 +54,10 @@ test('the app leads back into the meeting in which it was closed', async () => {
   const returnTo = vi.fn(async () => true);
   await start().resumeMeeting(SELF, returnTo);
   const invite = { meetingId: MEETING, mediaType: 'video', hostDid: HOST, ts: 1000 };
-  expect(returnTo).toHaveBeenCalledWith(expect.objectContaining(invite), GROUP);
+  expect(returnTo).toHaveBeenCalledWith({
+    ...{ originGroupId: GROUP, inviterDid: SELF, invited: [] },
+    invite: expect.objectContaining(invite),
+  });
   expect([stored.size, told.mock.calls.length]).toEqual([1, 0]);
 
   returnTo.mockRejectedValue(new Error('over'));

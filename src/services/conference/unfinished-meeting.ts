@@ -17,6 +17,7 @@ import { conferenceRuntime } from './conference-runtime';
 import type { ConferenceState } from './conference-store';
 import type { ConferenceRuntime } from './create-conference-runtime';
 import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
+import type { LeftMeeting } from './invites/meeting-return';
 
 /**
  * How often this device saves that it is still in the meeting. After a crash, that tells when the
@@ -31,7 +32,9 @@ const NOTED_EVERY_MS = 30_000;
 const TELL_ATTEMPTS = 10;
 const TELL_PAUSE_MS = 3000;
 
-interface Meeting extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'> {
+interface Meeting
+  extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'>,
+    Partial<Pick<ConferenceState, 'inviterDid' | 'invited'>> {
   startedAt: number;
   /**
    * The highest number of people at the same time, because at the end often only the host is left.
@@ -69,7 +72,7 @@ interface UnfinishedMeetingPorts {
  * Brings the user back into the meeting if only the page was reloaded, and otherwise leaves it.
  * Resolves to whether the user returns.
  */
-type ReturnTo = (invite: GroupMeetingInvite, groupId: string) => Promise<boolean>;
+type ReturnTo = (left: LeftMeeting) => Promise<boolean>;
 
 export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
 
@@ -108,6 +111,8 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     meetingId: state.meetingId,
     groupId: state.groupId,
     hostDid: state.hostDid,
+    inviterDid: state.inviterDid,
+    invited: state.invited,
     mediaType: state.mediaType,
     startedAt: state.startedAt,
     participants: Math.max(
@@ -180,10 +185,12 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
     async resumeMeeting(owner: Did, returnTo: ReturnTo): Promise<void> {
       const meeting = await load(owner).catch(nothingIfDamaged);
       if (!meeting) return;
+      const { groupId: originGroupId, hostDid, inviterDid = hostDid, invited = [] } = meeting;
       const invite = readAdmission(meeting);
       // If the meeting can't be reached now, it is treated as if the user had left.
       const failed = logFailure('[conference] no way back into the meeting:');
-      const isBack = invite && (await returnTo(invite, meeting.groupId).catch(failed));
+      const left = invite && { invite, originGroupId, inviterDid, invited };
+      const isBack = left && (await returnTo(left).catch(failed));
       if (!isBack) await finish(owner, meeting);
     },
   };

@@ -88,8 +88,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    * accepting opens it again, but declining doesn't. Messaging must then be started here, so that
    * the caller is told.
    */
-  const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id) => {
-    await bridge.handleCallNotificationAction(answer, id);
+  const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id, said) => {
+    await bridge.handleCallNotificationAction(answer, id, said);
     if (answer !== 'reject') return;
     await start.readAccountsForPush();
     await start.startForPush();

@@ -95,7 +95,9 @@ export function createPushDiagnostics({ tokens, presenter, ...ports }: PushDiagn
     },
 
     debugPresentTestCall: (media: 'audio' | 'video'): Promise<void> =>
-      presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender')),
+      presenter.presentCall(TEST_CALL_ID, notificationLabel({ kind: 'call', media }, 'sender'), {
+        media,
+      }),
     debugDismissTestCall: (): Promise<void> => presenter.dismiss(TEST_CALL_ID),
 
     /** Returns this device's push token, or null if it can't get one. */

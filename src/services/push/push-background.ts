@@ -1,5 +1,6 @@
 import { appState } from '@/platform/app-state';
 import { attention } from '@/platform/attention';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { wireSystemCallUi } from '@/services/call/system/system-call-wiring';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
@@ -32,7 +33,8 @@ function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): v
     registeredWithVoip: tokenRegistry.registeredWithVoip,
     subscribe: subscribeCallChoices,
     callerName,
-    bannerAction: pushBridge.handleCallNotificationAction,
+    bannerAction: (answer, id) =>
+      pushBridge.handleCallNotificationAction(answer, id, incomingCallHints.announced(id)),
   });
 }
 

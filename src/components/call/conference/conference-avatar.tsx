@@ -5,7 +5,8 @@ import type { Did } from '@/lib/did';
 import { CallColors } from '@/theme/call-design';
 
 interface Props {
-  did: Did;
+  /** Missing if only the meeting's server says who the member is. */
+  did: Did | undefined;
   size: number;
   /** The diameter of the circle behind the picture. */
   ring?: number;

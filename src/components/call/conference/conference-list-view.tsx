@@ -53,22 +53,25 @@ function Tiles({ conference, controls, people: { setStageDid }, members }: PartP
         <View key={row[0]?.did} style={styles.tileRow}>
           {members
             .filter(({ did }) => row.some((tile) => tile.did === did))
-            .map(({ did, name, isSelf, micOn, mutedByHost, speaking, reconnecting }) => (
-              <Boundary key={did} value={name}>
-                <ConferenceVideoTile
-                  did={did}
-                  name={name}
-                  isSelf={isSelf}
-                  micOn={isSelf ? controls.micOn : micOn && !mutedByHost}
-                  speaking={speaking}
-                  muted={mutedByHost}
-                  mirror={isSelf && conference.cameraFacing === 'front'}
-                  reconnecting={!isSelf && (reconnecting || isAlone)}
-                  style={styles.tile}
-                  onPress={() => setStageDid(did)}
-                />
-              </Boundary>
-            ))}
+            .map(
+              ({ did, profileDid, name, isSelf, micOn, mutedByHost, speaking, reconnecting }) => (
+                <Boundary key={did} value={name}>
+                  <ConferenceVideoTile
+                    did={did}
+                    profileDid={profileDid}
+                    name={name}
+                    isSelf={isSelf}
+                    micOn={isSelf ? controls.micOn : micOn && !mutedByHost}
+                    speaking={speaking}
+                    muted={mutedByHost}
+                    mirror={isSelf && conference.cameraFacing === 'front'}
+                    reconnecting={!isSelf && (reconnecting || isAlone)}
+                    style={styles.tile}
+                    onPress={() => setStageDid(did)}
+                  />
+                </Boundary>
+              ),
+            )}
         </View>
       ))}
     </View>

@@ -27,10 +27,10 @@ export function ConferenceMemberRow({
   highlighted = false,
 }: Props) {
   const t = useT();
-  const { did, name, isSelf, speaking, reconnecting, mutedByHost } = member;
+  const { profileDid, name, isSelf, speaking, reconnecting, mutedByHost } = member;
   // The picture isn't fetched here, because the meeting's screen fetches the profiles of all
   // members together.
-  const avatar = usePersonAvatar(did, { fetchPeer: false });
+  const avatar = usePersonAvatar(profileDid, { fetchPeer: false });
   const status = statusOf(member);
   const isMicOn = member.micOn && !mutedByHost;
   const Mic = isMicOn ? IconCallMicOn30 : IconCallMicOff30;

@@ -4,9 +4,12 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { CallReconnectPill } from '@/components/call/call-pills';
 import { AppText } from '@/components/ui/app-text';
 import { Toast } from '@/components/ui/toast';
+import { usePersonName } from '@/hooks/use-person';
 import { useRouteParams } from '@/hooks/use-route-params';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
+import { conferenceState } from '@/services/conference/conference-store';
 import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { ConfColors } from '@/theme/call-design';
 import { R, S, T } from '@/theme/tokens';
@@ -30,15 +33,12 @@ import { isSelfReconnecting, reconnectText } from './reconnect-text';
  * meeting.
  */
 export function ConferenceScreen() {
-  // `invitedBy` is the host's name. It is set only if an invitation has opened this screen.
-  const { meetingId, invitedBy, returnTo } = useRouteParams<
-    'meetingId' | 'invitedBy' | 'returnTo'
-  >();
+  const { meetingId, returnTo } = useRouteParams<'meetingId' | 'returnTo'>();
   // Whether an invitation has led to this screen. It is decided only once, because joining removes
   // the invitation. After a reload of the page during a meeting, the app itself creates one that
   // leads back into it, for the host, too.
   const [isInvited] = useState(
-    () => invitedBy !== undefined || pendingInvite()?.invite.meetingId === meetingId,
+    () => conferenceState().seededFromInvite || pendingInvite()?.invite.meetingId === meetingId,
   );
   const t = useT();
   const { top, bottom } = useSafeAreaInsets();
@@ -101,7 +101,7 @@ export function ConferenceScreen() {
             onMore={() => setDialog('more')}
           />
           <ConferenceListView {...{ conference, joined, isHost, controls, people }}>
-            {!joined && <Invitation name={invitedBy || self?.name} isVideo={isVideo} />}
+            {!joined && <Invitation did={conference.inviterDid} isVideo={isVideo} />}
           </ConferenceListView>
           {joined ? (
             <ConferenceControlRow controls={controls} />
@@ -148,12 +148,14 @@ export function ConferenceScreen() {
 }
 
 interface InvitationProps {
-  name: string | undefined;
+  /** Whom the encrypted invitation proves. A link to this screen can't name anybody. */
+  did: Did;
   isVideo: boolean;
 }
 
-const Invitation = ({ name = '', isVideo }: InvitationProps) => {
+const Invitation = ({ did, isVideo }: InvitationProps) => {
   const t = useT();
+  const name = usePersonName(did);
   return (
     <AppText raw role="alert" style={styles.invitation}>
       {t(isVideo ? '{name} 邀请你加入视频会议' : '{name} 邀请你加入语音会议', { name })}

@@ -132,7 +132,11 @@ function StagedPerson({ member, top }: { member: ConferenceMember; top: number }
   const status = statusOf(member);
   return (
     <View style={[styles.person, { top }]}>
-      <ConferenceAvatar did={member.did} size={CallMetrics.avatarPhoto} ring={CallMetrics.avatar} />
+      <ConferenceAvatar
+        did={member.profileDid}
+        size={CallMetrics.avatarPhoto}
+        ring={CallMetrics.avatar}
+      />
       <AppText raw numberOfLines={1} style={styles.name}>
         {member.name}
       </AppText>

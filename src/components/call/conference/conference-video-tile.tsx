@@ -10,6 +10,8 @@ import { NameBar } from './name-bar';
 
 interface Props {
   did: Did;
+  /** Whose picture is shown while there is no video. */
+  profileDid: Did | undefined;
   name: string;
   isSelf: boolean;
   micOn: boolean;
@@ -24,7 +26,7 @@ interface Props {
 
 /** A tile that shows the video and name of one person in a call. */
 export function ConferenceVideoTile(props: Props) {
-  const { did, name, isSelf, micOn, speaking, muted, mirror, style, onPress } = props;
+  const { did, profileDid, name, isSelf, micOn, speaking, muted, mirror, style, onPress } = props;
   const { reconnecting = false } = props;
   const isReady = useRecoveredRemoteVideo(isSelf ? '' : did, !isSelf && reconnecting);
   const active = speaking ? ConfColors.on : ConfColors.text;
@@ -37,7 +39,7 @@ export function ConferenceVideoTile(props: Props) {
       style={[styles.tile, style]}
     >
       <View style={styles.waiting}>
-        <ConferenceAvatar did={did} size={96} />
+        <ConferenceAvatar did={profileDid} size={96} />
         {!isReady && <AppText style={styles.waitingText}>正在重连…</AppText>}
       </View>
       {isReady && (

@@ -34,7 +34,7 @@ export function StageThumb({ member, selected, mirror, onPress, onLongPress }: P
         style={styles.thumb}
       >
         <View style={styles.avatar}>
-          <ConferenceAvatar did={did} size={Size.avatarInner} ring={Size.avatar} />
+          <ConferenceAvatar did={member.profileDid} size={Size.avatarInner} ring={Size.avatar} />
         </View>
         {videoOn && (
           <CallVideoView

@@ -42,7 +42,8 @@ export function GroupCallScreen() {
         contentContainerStyle={[styles.content, { paddingBottom: 300 + bottom }]}
       >
         <ConferenceVideoTile
-          {...{ did: featured, name, isSelf: false, micOn: true, speaking: false, muted: false }}
+          {...{ did: featured, profileDid: featured, name, isSelf: false }}
+          {...{ micOn: true, speaking: false, muted: false }}
           mirror={false}
         />
         <Participants />

@@ -5,7 +5,6 @@ import {
   conferenceReturnTarget,
 } from '@/components/call/conference/conference-navigation';
 import { serverTimeNow } from '@/core/server-time';
-import { usePersonNameResolver } from '@/hooks/use-person';
 import { useCallState } from '@/services/call/device-store/call-store';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
 import {
@@ -37,7 +36,6 @@ export const openCall = (meetingId: string): void =>
  */
 export function useOpenInvite(): () => void {
   const pathname = usePathname();
-  const nameOf = usePersonNameResolver();
   return () => {
     const pending = pendingInvite();
     if (!pending) return;
@@ -45,8 +43,6 @@ export function useOpenInvite(): () => void {
       pathname: '/call/conference',
       params: {
         meetingId: pending.invite.meetingId,
-        // Not the host, whom the inviter's own media server could name falsely.
-        invitedBy: nameOf(pending.inviterDid),
         returnTo: conferenceReturnTarget(pathname),
       },
     });

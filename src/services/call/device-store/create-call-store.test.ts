@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSnapshot } from '@/lib/snapshot';
+import type { CallManager } from '@/services/call/call-manager';
 import {
   answerCallPermissionSettings,
   askCallPermissionSettings,
@@ -9,6 +10,7 @@ import type { CallState } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createRedialThrottle } from '@/services/call/view/redial-throttle';
+import { createDeviceDoor } from '@/services/call-media/device-door';
 import type { CallRuntimeHost, RingPrefs } from './call-store-types';
 import { createCallStore } from './create-call-store';
 
@@ -29,7 +31,7 @@ async function setUp() {
     getState: call.get,
     onStateChange: (listener: (state: CallState) => void) =>
       call.subscribe(() => listener(call.get())),
-    startCall: vi.fn(async () => {}),
+    startCall: vi.fn<CallManager['startCall']>(async () => {}),
     captureAcceptClick: vi.fn(() => true),
     markAccepting: vi.fn(() => true),
     markAcceptFailed: vi.fn(() => true),
@@ -76,8 +78,9 @@ async function setUp() {
   );
   const hints = createIncomingCallHints();
   const isBlocked = vi.fn(() => false);
+  const door = createDeviceDoor({} as never);
   const store = createCallStore({
-    ...{ foreground, permissions, ringPrefs, hints, isBlocked },
+    ...{ foreground, permissions, ringPrefs, hints, isBlocked, door },
     prompt: { askCallPermissionSettings, cancelCallPermissionSettings },
     redialThrottle: createRedialThrottle(),
     nameOf: async () => 'Ann',
@@ -114,7 +117,7 @@ async function setUp() {
   return {
     ...{ store, actions: store.callActions, hosts, manager, media, buildCallRuntime },
     isCurrentDevice,
-    ...{ foreground, permissions, ringPrefs, hints, isBlocked, change, end, settle },
+    ...{ foreground, permissions, ringPrefs, hints, isBlocked, door, change, end, settle },
   };
 }
 
@@ -137,7 +140,7 @@ test('a call rings until it is answered, as the user wants to hear it', async ()
 
 test('a call that was rejected on its banner does not ring', async () => {
   const { store, foreground, hints, change, settle } = await setUp();
-  hints.recordAction('m', 'reject');
+  hints.recordAction('m', 'reject', null);
   change(RINGING);
   await store.ringForIncomingPush('m');
   await settle();
@@ -188,6 +191,33 @@ test('while people talk their devices are on, and the phone shows whom they talk
   expect(foreground.end).toHaveBeenCalledOnce();
 });
 
+test('others hear and see the user only after a tap, and only what is on', async () => {
+  const { actions, door, manager, change, end, settle } = await setUp();
+  const on = () => (['audio', 'video'] as const).filter((device) => door.isOn('m', device));
+  const ring = () => change({ ...RINGING, mediaType: 'video' });
+  ring();
+  // This is what the phone sees if the caller's server says that it has answered.
+  change({ phase: 'connected' });
+  await settle();
+  expect(on()).toEqual([]);
+  end();
+
+  ring();
+  actions.accept('m');
+  await settle();
+  expect(on()).toEqual(['audio', 'video']);
+  change({ phase: 'connected' });
+  await actions.setMic(false);
+  expect(on()).toEqual(['video']);
+  end();
+  expect(on()).toEqual([]);
+
+  manager.startCall.mockImplementation(async (...[, , onBegin]) => onBegin?.('m'));
+  actions.start(ANN, 'audio');
+  await settle();
+  expect(on()).toEqual(['audio']);
+});
+
 test('a call that ends while its microphone starts leaves nothing running', async () => {
   const { foreground, media, change, end, settle } = await setUp();
   change({ ...CALLING, phase: 'connected' });
@@ -215,8 +245,8 @@ test('calling somebody needs a free line, their consent and some patience', asyn
     ...[null, null, '操作过于频繁，请 3 秒后再试'],
   ]);
   expect(manager.startCall.mock.calls).toEqual([
-    [ANN, 'audio'],
-    [ANN, 'audio'],
+    [ANN, 'audio', expect.any(Function)],
+    [ANN, 'audio', expect.any(Function)],
   ]);
 });
 
@@ -327,7 +357,7 @@ test('a call that can not be made possible says so, and the next press tries aga
   expect(store.view().startBlocked).toBe('操作失败，请重试');
   actions.start(ME, 'audio');
   await settle();
-  expect(manager.startCall.mock.calls).toEqual([[ME, 'audio']]);
+  expect(manager.startCall.mock.calls).toEqual([[ME, 'audio', expect.any(Function)]]);
 });
 
 test('whoever calls before calls are possible is only kept waiting', async () => {
@@ -336,7 +366,7 @@ test('whoever calls before calls are possible is only kept waiting', async () =>
   await Promise.resolve();
   actions.start(ME, 'video');
   await settle();
-  expect(manager.startCall.mock.calls).toEqual([[ME, 'video']]);
+  expect(manager.startCall.mock.calls).toEqual([[ME, 'video', expect.any(Function)]]);
 });
 
 test('a signal that comes while calls are being made possible reaches them', async () => {

@@ -285,12 +285,12 @@ const keyOf = ({ ref, signal: { type, peerDid, signal } }: CallEvent): string =>
 
 /**
  * Whether the push that named this message, if there was one, named the same caller. Anyone can
- * choose the reference of a message: otherwise a stranger's invite would be accepted as soon as it
- * arrives, because the user has accepted a call from somebody else on a notification.
+ * choose the reference of a message: otherwise a stranger's call would be shown by the notification
+ * that names somebody else.
  */
 function isAnnounced({ ref, signal }: CallEvent): boolean {
-  const push = incomingCallHints.snapshot().find((hint) => hint.ref === ref);
-  return !push?.callerDid || bodyOf(push.callerDid) === bodyOf(signal.peerDid);
+  const named = incomingCallHints.announced(ref)?.callerDid;
+  return !named || bodyOf(named) === bodyOf(signal.peerDid);
 }
 
 /** An answer from another device of this user also stops the ringing here. */

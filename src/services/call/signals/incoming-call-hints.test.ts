@@ -10,6 +10,8 @@ import { routeIncomingCallHint } from './route-incoming-call-hint';
 const ME = `did:zq:${'a'.repeat(32)}`;
 const OTHER = `did:zq:${'b'.repeat(32)}`;
 const same = (ref: string, key: string) => ref === key;
+const SAID = { media: 'audio', callerDid: OTHER } as const;
+const CALL = { ...SAID, meetingId: '1' };
 
 function setUp() {
   const clock = { now: 1000 };
@@ -25,21 +27,21 @@ function setUp() {
 
 test('what was pressed before the hint counts for it, and is carried out once', () => {
   const { hints, offer } = setUp();
-  expect([offer('1'), hints.recordAction('1', 'accept')]).toEqual([false, true]);
+  expect([offer('1'), hints.recordAction('1', 'accept', SAID)]).toEqual([false, true]);
   hints.activateAccount(ME);
   expect(offer('1')).toBe(true);
   expect(hints.snapshot()[0]?.action?.kind).toBe('accept');
 
-  expect(hints.redeemMatchingAction('1', same)?.kind).toBe('accept');
-  expect(hints.redeemMatchingAction('1', same)).toBeNull();
+  expect(hints.redeemPressFor(CALL, same)?.kind).toBe('accept');
+  expect(hints.redeemPressFor(CALL, same)).toBeNull();
   expect(hints.peekMatchingAction('1', same)?.redeemed).toBe(true);
-  expect(hints.takeMatchingAction('1', same)?.kind).toBe('accept');
+  expect(hints.takePressFor(CALL, same)?.kind).toBe('accept');
   expect(hints.peekMatchingAction('1', same)).toBeNull();
 });
 
 test('a call can still be rejected after "accept", but not the other way round', () => {
   const { hints } = setUp();
-  const press = (kind: 'accept' | 'reject') => hints.recordAction('1', kind);
+  const press = (kind: 'accept' | 'reject') => hints.recordAction('1', kind, SAID);
   expect(['accept', 'accept', 'reject', 'accept'].map((kind) => press(kind as 'accept'))).toEqual([
     ...[true, false, true, false],
   ]);

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { createListeners } from '@/lib/listeners';
+import { type AnnouncedCall, type ArrivedCall, isTrueOf } from './announced-call';
 
 export const INCOMING_CALL_HINT_TTL_MS = 120_000;
 export const INCOMING_CALL_HINT_CAPACITY = 64;
@@ -13,6 +14,8 @@ export interface BannerPress {
    * file.
    */
   at: number;
+  /** What the notification said. Null if it is from an older version of the app. */
+  said: AnnouncedCall | null;
   /**
    * Set when the call arrives and the app reacts to the button that the user pressed on its
    * notification, so that it never reacts twice.
@@ -76,12 +79,19 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     listeners.tell();
   }
 
-  function peekMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
+  function find(
+    isIt: (ref: string, press: BannerPress) => boolean,
+  ): (BannerPress & { ref: string }) | null {
     prune();
-    const ref = [...hints.keys(), ...early.keys()].find((ref) => pressOf(ref) && same(ref, key));
-    const press = ref === undefined ? null : pressOf(ref);
-    return ref === undefined || !press ? null : { ...press, ref };
+    for (const ref of [...hints.keys(), ...early.keys()]) {
+      const press = pressOf(ref);
+      if (press && isIt(ref, press)) return { ...press, ref };
+    }
+    return null;
   }
+
+  const pressFor = (call: ArrivedCall, same: SameCall) =>
+    find((ref, { said }) => same(ref, call.meetingId) && said !== null && isTrueOf(said, call));
 
   function withdrawMatching(key: string, same: SameCall): string[] {
     prune();
@@ -146,30 +156,46 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     /**
      * Remembers which button the user has pressed. A "reject" can't be replaced by a later press.
      */
-    recordAction(ref: string, kind: BannerPress['kind'], at = now()): boolean {
+    recordAction(
+      ref: string,
+      kind: BannerPress['kind'],
+      said: AnnouncedCall | null,
+      at = now(),
+    ): boolean {
       prune(at);
       const former = pressOf(ref)?.kind;
       if (former === kind || former === 'reject') return false;
-      keepPress(ref, { kind, at });
+      keepPress(ref, { kind, at, said });
       return true;
     },
 
-    peekMatchingAction,
+    /** What the push or its notification has said about the call. Null if there was neither. */
+    announced: (ref: string): AnnouncedCall | null => hints.get(ref) ?? pressOf(ref)?.said ?? null,
 
     /**
-     * Which button the user has pressed on the notification of this call. Returned only once, so
-     * that the app doesn't react twice.
+     * Which button the user has pressed on this notification. `key` is a push's reference or a
+     * meeting's id. To answer a call, use `pressFor`, which also compares who calls.
      */
-    redeemMatchingAction(key: string, same: SameCall): (BannerPress & { ref: string }) | null {
-      const found = peekMatchingAction(key, same);
+    peekMatchingAction: (key: string, same: SameCall) => find((ref) => same(ref, key)),
+
+    /**
+     * Which button the user has pressed on the notification of this call. A notification that named
+     * somebody else wasn't this call's.
+     */
+    pressFor,
+
+    /** The same as `pressFor`, but only once, so that the app doesn't react twice. */
+    redeemPressFor(call: ArrivedCall, same: SameCall): (BannerPress & { ref: string }) | null {
+      const found = pressFor(call, same);
       if (!found || found.redeemed) return null;
       const { ref, ...press } = found;
       keepPress(ref, { ...press, redeemed: true });
       return { ...found, redeemed: true };
     },
 
-    takeMatchingAction(key: string, same: SameCall): BannerPress | null {
-      const found = peekMatchingAction(key, same);
+    /** The same as `pressFor`, and forgets the press. */
+    takePressFor(call: ArrivedCall, same: SameCall): BannerPress | null {
+      const found = pressFor(call, same);
       if (!found) return null;
       const { ref, ...press } = found;
       keepPress(ref, null);

@@ -1,5 +1,5 @@
 import { equalBytes } from '@noble/curves/utils.js';
-import { canonicalDid, type Did } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { currentCallState } from '@/services/call/device-store/call-store';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
@@ -126,13 +126,18 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
       if (!(await mayGroupCall(arrival)) && !(await ports.mayCall(account, inviterDid))) {
         return { reason: 'inviter-may-not-call', removesNotification: true };
       }
+      // Nobody is invited to their own meeting. As its host, this device would tell the group in the
+      // user's name that it has ended.
+      if (bodyOf(invite.hostDid) === bodyOf(account)) {
+        return { reason: 'own-meeting', removesNotification: true };
+      }
       if (admissions.conferenceAdmissionConsumed(invite)) {
         return { reason: 'admission-consumed', removesNotification: true };
       }
       const { isValid, details } = checkWindow(arrival, serverTimeNow());
       if (!isValid) return { reason: 'invalid-window', details, removesNotification: false };
 
-      const press = state.peekPress(invite.meetingId);
+      const press = state.peekPress(arrival);
       const isRejected =
         press?.kind === 'reject' && press.at >= Number(invite.inviteWindow?.startedAtMs);
       if (!isRejected) return checkMeetings(invite);
@@ -161,10 +166,6 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
         const windows = snapshot?.invitations.length ?? -1;
         const details = { snapshot: !!snapshot, expired, windows };
         return { reason: 'window-not-in-snapshot', details, removesNotification: false };
-      }
-      // Nobody is invited to their own meeting. The inviter has chosen this server, which may lie.
-      if (invite.inviteWindow?.inviteeDids.includes(snapshot?.ownerDid ?? '')) {
-        return { reason: 'own-meeting', removesNotification: false };
       }
       if (!session.otherDeviceJoined() && !session.ownMember()) return null;
       await admissions.consumeConferenceAdmission(invite);

@@ -2,9 +2,13 @@ import { logFailure } from '@/lib/errors';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
-import { type GroupMeetingInvite, meetingOf } from './group-invites';
+import { meetingOf } from './group-invites';
 import type { PendingInviteIntake } from './pending-invite-intake';
-import { INVITE_FRESH_MS, type PendingInviteState } from './pending-invite-state';
+import {
+  INVITE_FRESH_MS,
+  type PendingConferenceInvite,
+  type PendingInviteState,
+} from './pending-invite-state';
 
 export interface MeetingReturnPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
@@ -12,6 +16,9 @@ export interface MeetingReturnPorts {
   /** Whether the page was only reloaded. The user then didn't mean to leave the meeting. */
   wasReloaded: boolean;
 }
+
+/** The meeting that this device was in, as it was saved. */
+export type LeftMeeting = Omit<PendingConferenceInvite, 'autoJoin'>;
 
 /**
  * Decides about the meeting that this device was in when the app ended, because the server still
@@ -27,9 +34,11 @@ export const createMeetingReturn =
   /**
    * Resolves to whether the user returns to the meeting. After a reload they don't if the server
    * has already removed this device, or if another meeting or invite came first. Fails if the
-   * meeting is over or can't be reached.
+   * meeting is over or can't be reached. The host, the keys and the proven members stay those of
+   * `left`, whatever the server says now.
    */
-  async (invite: GroupMeetingInvite, originGroupId: string): Promise<boolean> => {
+  async (left: LeftMeeting): Promise<boolean> => {
+    const { invite } = left;
     const account = state.account();
     const open = await sessions.openConferenceSession(meetingOf(invite));
     const { session } = open;
@@ -41,13 +50,9 @@ export const createMeetingReturn =
       await release(invite, open);
       return false;
     }
-    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
     const inviteWindow = windowFrom(session.channel.serverNow());
     state.observe(session);
-    state.noteReturn({
-      invite: { ...invite, hostDid, inviteWindow },
-      ...{ originGroupId, inviterDid: hostDid },
-    });
+    state.noteReturn({ ...left, invite: { ...invite, inviteWindow } });
     const pending = state.pendingInvite();
     if (pending) watch(pending, open);
     return true;

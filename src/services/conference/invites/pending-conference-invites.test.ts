@@ -89,6 +89,11 @@ function meet(meetingId: string, changes: Partial<GroupMeetingInvite> = {}) {
 
 type Meeting = ReturnType<typeof meet>;
 
+const leftMeeting = ({ invite }: Meeting) => ({ invite, originGroupId: 'group', inviterDid: ANN });
+
+/** What the notification of the invites has said. */
+const SAID = { media: 'video', callerDid: ANN, groupName: 'Walks' } as const;
+
 const gone = new MeetingChannelError(ResultCode.RESULT_CODE_NOT_FOUND, 'gone');
 
 type Place = Pick<ConferenceSessionRequest, 'meetingId' | 'apiUrl'>;
@@ -144,6 +149,7 @@ async function setUp({ wasReloaded = true } = {}) {
       restore: async () => null,
     }),
     getGroupMembers: () => [...members],
+    groupNameOf: (groupId) => (groupId ? 'Walks' : undefined),
     refreshGroup,
     serverTimeNow: Date.now,
     answers: createMeetingAnswers(),
@@ -199,7 +205,7 @@ test('an invite rings once its meeting has confirmed it, up to its deadline', as
   const record = phone.pendingInvite();
   expect(record).toMatchObject({
     ...{ originGroupId: 'group', inviterDid: ANN, autoJoin: false },
-    invite: { meetingId: 'first', hostDid: HOST, ts: START },
+    invite: { meetingId: 'first', hostDid: ANN, ts: START },
   });
   await phone.receive(meeting);
   await phone.receive(meet('first', { sfuApiUrl: 'https://false/sfu/v1' }));
@@ -253,7 +259,12 @@ test.each<
   ],
   ['comes during a call', ({ call }) => Object.assign(call, { phase: 'connected' }), {}],
   ['comes during another meeting', ({ see }) => see('other', false), {}],
-  ['was declined on its banner', ({ hints }) => void hints.recordAction('first', 'reject'), {}],
+  ['calls the user its host', (_, { invite }) => Object.assign(invite, { hostDid: SELF }), {}],
+  [
+    'was declined on its banner',
+    ({ hints }) => void hints.recordAction('first', 'reject', SAID),
+    {},
+  ],
   [
     'is none for its meeting',
     (_, { snapshot }) => Object.assign(snapshot, { invitations: [] }),
@@ -296,7 +307,7 @@ test('a meeting that is over by now takes its banner down', async () => {
 
 test('who has said yes on the banner joins at once, unless that was long ago', async () => {
   const phone = await setUp();
-  phone.hints.recordAction('first', 'accept');
+  phone.hints.recordAction('first', 'accept', SAID);
   await phone.receive(meet('first'));
   const record = phone.pendingInvite();
   expect(record?.autoJoin).toBe(true);
@@ -307,7 +318,7 @@ test('who has said yes on the banner joins at once, unless that was long ago', a
   const other = await setUp();
   await other.receive(meet('second', { inviteWindow: undefined } as never));
   expect(other.pendingInvite()).toBeNull();
-  other.hints.recordAction('third', 'accept', Date.now() - 60_001);
+  other.hints.recordAction('third', 'accept', SAID, Date.now() - 60_001);
   other.noteInvite({
     invite: meet('third', { ts: Date.now(), inviteWindow: undefined } as never).invite,
     ...{ originGroupId: '', inviterDid: ANN },
@@ -440,7 +451,7 @@ test('joins with the time of the first answer, and the meeting is on', async () 
   vi.advanceTimersByTime(61_000);
   phone.joinGroupMeeting.mockImplementation(async () => {
     expect(phone.makeWayForMeeting).toHaveBeenCalledOnce();
-    return { hostDid: HOST, runtime: RUNTIME };
+    return { runtime: RUNTIME };
   });
   const [first, again] = [phone.joinPendingInvite(), phone.joinPendingInvite()];
   expect([await first, await again]).toEqual([true, true]);
@@ -448,7 +459,7 @@ test('joins with the time of the first answer, and the meeting is on', async () 
   expect(phone.joinGroupMeeting.mock.calls[0]?.[0]).toMatchObject({ answeredAtMs: START });
   expect(phone.pendingInvite()).toBeNull();
   expect(phone.conference.conferenceState()).toMatchObject({
-    ...{ meetingId: 'first', hostDid: HOST, seededFromInvite: false },
+    ...{ meetingId: 'first', seededFromInvite: false },
     sfu: { wsUrl: 'wss://sfu', peerId: 'sfu' },
   });
   expect(phone.control.bindConference).toHaveBeenCalledWith(RUNTIME);
@@ -498,7 +509,7 @@ test('an invite that goes while it is being joined is not joined', async () => {
     expect(isCurrent()).toBe(true);
     phone.clearPendingInvite();
     expect(isCurrent()).toBe(false);
-    return { hostDid: HOST, runtime: RUNTIME };
+    return { runtime: RUNTIME };
   });
   expect(await phone.joinPendingInvite()).toBe(false);
   expect(phone.control.bindConference).not.toHaveBeenCalled();
@@ -510,15 +521,19 @@ test('whoever reloads the page in a meeting comes back, while they still are a m
   phone.meetings.add(meeting);
   const [owner, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
   expect(owner).toBe(SELF);
-  expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
+  expect(await returnTo?.(leftMeeting(meeting))).toBe(false);
   expect(phone.sessions.closeConferenceSession).toHaveBeenCalledWith(PLACE, meeting.conference);
 
   Object.assign(meeting.joined, { here: {} });
   vi.advanceTimersByTime(600_000);
-  expect(await returnTo?.(meeting.invite, 'group')).toBe(true);
-  expect(phone.freshPendingInvite()).toMatchObject({ autoJoin: true, originGroupId: 'group' });
+  expect(await returnTo?.(leftMeeting(meeting))).toBe(true);
+  // The server says that Ann isn't the host any more.
+  expect(phone.freshPendingInvite()).toMatchObject({
+    ...{ autoJoin: true, originGroupId: 'group', inviterDid: ANN },
+    invite: { hostDid: ANN, mms: meeting.invite.mms },
+  });
   phone.see('first', true);
-  phone.joinGroupMeeting.mockResolvedValue({ hostDid: HOST, runtime: RUNTIME });
+  phone.joinGroupMeeting.mockResolvedValue({ runtime: RUNTIME });
   expect(await phone.joinPendingInvite()).toBe(true);
 });
 
@@ -528,7 +543,7 @@ test('whoever closes the app in a meeting has left it', async () => {
   phone.meetings.add(meeting);
   Object.assign(meeting.joined, { here: {} });
   const [, returnTo] = phone.resumeMeeting.mock.lastCall ?? [];
-  expect(await returnTo?.(meeting.invite, 'group')).toBe(false);
+  expect(await returnTo?.(leftMeeting(meeting))).toBe(false);
   expect(meeting.conference.session.leave).toHaveBeenCalledOnce();
   expect(phone.pendingInvite()).toBeNull();
 });
@@ -540,7 +555,7 @@ test('whoever was in a meeting when the app ended can be invited to it again', a
   const server = createDeferred<ConferenceSession>();
   meeting.open.mockReturnValue(server.promise);
   await phone.receive(meeting);
-  const returning = returnTo?.(meeting.invite, 'group');
+  const returning = returnTo?.(leftMeeting(meeting));
   server.resolve(meeting.conference);
   expect(await returning).toBe(false);
   await vi.advanceTimersByTimeAsync(0);

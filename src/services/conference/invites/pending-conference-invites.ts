@@ -6,6 +6,7 @@ import { createRingingInvite } from '@/services/call/runtime/ringing-invite';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as answers from '@/services/call/signals/meeting-answers';
+import { groupNameIn } from '@/services/chat/view/group-name';
 import * as control from '@/services/conference/conference-control';
 import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
@@ -40,6 +41,7 @@ export const {
   isMyGroup: (groupId) => getMyGroup(groupId) !== undefined,
   isUnaskedGroup,
   getGroupMembers,
+  groupNameOf: (groupId) => groupNameIn(chats.getConversations(), groupId),
   wasReloaded,
   isAccountLoaded: chats.waitForLocalAccountData,
   openRingingInvite: (owner) =>

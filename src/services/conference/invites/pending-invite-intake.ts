@@ -141,8 +141,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     // Otherwise an invite to an invented meeting could stop a real one from ringing.
     state.clearPendingInvite();
     state.observe(session);
-    const hostDid = session.channel.getSnapshot()?.ownerDid ?? invite.hostDid;
-    const noted = { ...invite, hostDid, ts: Number(invite.inviteWindow?.startedAtMs) };
+    const noted = { ...invite, ts: Number(invite.inviteWindow?.startedAtMs) };
     state.noteInvite({ invite: noted, originGroupId, inviterDid }, session.channel.serverNow());
     const record = state.pendingInvite();
     if (record?.invite !== noted) {
@@ -194,7 +193,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       const snapshot = channel.getSnapshot();
       if (session.otherDeviceJoined()) {
         state.noteAnsweredElsewhere(record);
-        state.takePress(meetingId);
+        state.takePress(record);
         admissions
           .consumeConferenceAdmission(invite)
           .catch(logFailure('[conference] admission persistence failed'));

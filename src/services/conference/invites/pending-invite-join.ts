@@ -14,10 +14,7 @@ import type { PendingConferenceInvite, PendingInviteState } from './pending-invi
 
 export interface InviteJoinPorts {
   admissions: Pick<typeof Admissions, 'consumeConferenceAdmission'>;
-  conference: Pick<
-    typeof ConferenceStore,
-    'markConferenceJoined' | 'setConferenceHost' | 'setConferenceSfu'
-  >;
+  conference: Pick<typeof ConferenceStore, 'markConferenceJoined' | 'setConferenceSfu'>;
   control: Pick<typeof ConferenceControl, 'bindConference'>;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   loadCall(): Promise<{ callActions: Pick<typeof callActions, 'makeWayForMeeting'> }>;
@@ -46,7 +43,7 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
     const meeting = await sessions.openConferenceSession(meetingOf(invite));
     const { joinGroupMeeting } = await ports.loadJoin();
     if (!isCurrent()) return false;
-    const { hostDid, runtime } = await joinGroupMeeting({
+    const { runtime } = await joinGroupMeeting({
       ...{ invite, originGroupId, answeredAtMs, isCurrent },
       session: meeting.session,
     });
@@ -60,7 +57,6 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
     }
 
     control.bindConference(runtime);
-    conference.setConferenceHost(hostDid);
     conference.setConferenceSfu({ wsUrl: sfuWsUrl, peerId });
     conference.markConferenceJoined();
     state.clearPendingInvite();

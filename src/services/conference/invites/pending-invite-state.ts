@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
+import type { ArrivedCall } from '@/services/call/signals/announced-call';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { sameCallRef } from '@/services/call/signals/call-ref-links';
 import type { IncomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -27,12 +28,16 @@ export interface PendingConferenceInvite {
   /** The group in whose name the invite rings. Empty if it rings only in the inviter's name. */
   originGroupId: string;
   inviterDid: Did;
+  /** Whom the user had invited to the meeting before the page was reloaded. */
+  invited?: readonly Did[];
   /**
    * Whether the screen joins without asking: the user has accepted outside the app, or was in the
    * meeting before the page was reloaded.
    */
   autoJoin: boolean;
 }
+
+type Invited = Omit<PendingConferenceInvite, 'autoJoin'>;
 
 export interface AnsweredElsewhere {
   pending: PendingConferenceInvite;
@@ -43,7 +48,8 @@ export interface AnsweredElsewhere {
 }
 
 export interface PendingInvitePorts {
-  hints: Pick<IncomingCallHints, 'peekMatchingAction' | 'takeMatchingAction'>;
+  hints: Pick<IncomingCallHints, 'pressFor' | 'takePressFor'>;
+  groupNameOf(groupId: string): string | undefined;
   sameCallRef: typeof sameCallRef;
   answers: Pick<typeof MeetingAnswers, 'answeredOnOtherDevice' | 'forgetMeetingAnswerBefore'>;
   conference: Pick<typeof ConferenceStore, 'conferenceState' | 'endConference'>;
@@ -84,11 +90,15 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     observed?.channel.serverNow() ?? otherwise;
   const short = (meetingId: string): string => meetingId.slice(0, 8);
 
-  /**
-   * The button that the user pressed in the meeting's notification. `takePress` also forgets it.
-   */
-  const peekPress = (meetingId: string) => hints.peekMatchingAction(meetingId, sameCallRef);
-  const takePress = (meetingId: string) => hints.takeMatchingAction(meetingId, sameCallRef);
+  const callOf = ({ invite, originGroupId, inviterDid }: Invited): ArrivedCall => ({
+    meetingId: invite.meetingId,
+    media: invite.mediaType,
+    callerDid: inviterDid,
+    groupName: ports.groupNameOf(originGroupId),
+  });
+  /** The button that the user pressed in the invite's notification. `takePress` also forgets it. */
+  const peekPress = (invited: Invited) => hints.pressFor(callOf(invited), sameCallRef);
+  const takePress = (invited: Invited) => hints.takePressFor(callOf(invited), sameCallRef);
 
   /** Removes the notification that a push has shown for the meeting. */
   function withdrawPlaceholder(meetingId: string): void {
@@ -145,9 +155,10 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
    * Whether the user has declined the invite in its notification, or it is too old. Without an
    * `inviteWindow`, also whether another device has answered it.
    */
-  function isSettled(invite: GroupMeetingInvite, now: number): boolean {
+  function isSettled(invited: Invited, now: number): boolean {
+    const { invite } = invited;
     const { meetingId, inviteWindow, ts } = invite;
-    const press = peekPress(meetingId);
+    const press = peekPress(invited);
     if (inviteWindow && press?.kind === 'reject' && press.at >= Number(inviteWindow.startedAtMs)) {
       withdrawPlaceholder(meetingId);
       admissions
@@ -162,7 +173,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
     if (inviteWindow) return false;
     answers.forgetMeetingAnswerBefore(meetingId, ts);
     if (!answers.answeredOnOtherDevice(meetingId, ts, now)) return false;
-    takePress(meetingId);
+    takePress(invited);
     console.log(`[conference-invite] late invite already answered elsewhere meeting=${meetingId}`);
     return true;
   }
@@ -203,15 +214,15 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
      * Makes an invite the pending one, unless it is too old or declined, or its meeting is already
      * open.
      */
-    noteInvite(record: Omit<PendingConferenceInvite, 'autoJoin'>, now = serverTimeNow()): void {
+    noteInvite(record: Invited, now = serverTimeNow()): void {
       const { invite, originGroupId } = record;
       const { meetingId, inviteWindow } = invite;
-      if (isSettled(invite, now)) return;
+      if (isSettled(record, now)) return;
       elsewhere = null;
 
       const current = conference.conferenceState();
       if (current.meetingId === meetingId) {
-        takePress(meetingId);
+        takePress(record);
         console.log(`[conference-invite] 已在本场会议中,忽略邀请 meeting=${short(meetingId)}`);
         return;
       }
@@ -225,7 +236,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
       const group = originGroupId || '(empty: DR direct-send path carries no group id)';
       console.log(`[conference-invite] 记下待处理邀请 meeting=${short(meetingId)} group=${group}`);
 
-      const press = takePress(meetingId);
+      const press = takePress(record);
       const autoJoin =
         press?.kind === 'accept' &&
         press.at >= Number(inviteWindow?.startedAtMs ?? 0) &&
@@ -242,8 +253,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
      * Makes an invite pending for the meeting that this device was in before the page was reloaded.
      * The screen then joins without asking the user.
      */
-    noteReturn: (record: Omit<PendingConferenceInvite, 'autoJoin'>): void =>
-      pending.set({ ...record, autoJoin: true }),
+    noteReturn: (record: Invited): void => pending.set({ ...record, autoJoin: true }),
 
     /**
      * Lets the meeting's screen join by itself, because the user has already accepted the invite

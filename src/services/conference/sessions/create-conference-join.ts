@@ -1,5 +1,4 @@
 import { equalBytes } from '@noble/curves/utils.js';
-import type { Did } from '@/lib/did';
 import {
   createMediaCrypto,
   type MediaCrypto,
@@ -26,8 +25,6 @@ export interface JoinRequest {
 export interface JoinedMeeting {
   meetingIdStr: string;
   mediaType: 'audio' | 'video';
-  /** The host according to the media server. The invite may name another one. */
-  hostDid: Did;
   runtime: ConferenceRuntime;
 }
 
@@ -45,11 +42,10 @@ export const createConferenceJoin =
   async (request: JoinRequest): Promise<JoinedMeeting> => {
     const { invite, originGroupId, session, answeredAtMs, isCurrent = () => true } = request;
     const { mediaType, sfuApiUrl: apiUrl, sfuWsUrl: wsUrl, sfuPeerId: peerId } = invite;
-    const { instanceId, inviteWindow, meetingId: meetingIdStr } = invite;
+    const { hostDid, instanceId, inviteWindow, meetingId: meetingIdStr } = invite;
     const snapshot = session.channel.getSnapshot();
     const isBound = snapshot && instanceId && equalBytes(snapshot.instanceId, instanceId);
     if (!apiUrl || !inviteWindow || !isBound) throw new Error('invalid group invitation binding');
-    const { ownerDid: hostDid } = snapshot;
 
     function requireCurrent(): void {
       if (!isCurrent()) throw new Error('conference join canceled');
@@ -73,5 +69,5 @@ export const createConferenceJoin =
       runtimes.discardConferenceRuntime(runtime);
       throw error;
     }
-    return { meetingIdStr, mediaType, hostDid, runtime };
+    return { meetingIdStr, mediaType, runtime };
   };

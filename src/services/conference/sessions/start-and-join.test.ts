@@ -102,7 +102,7 @@ test.each([
 test('whoever joins has the secret of the invite, which outlasts the try', async () => {
   const { enter, invite, distributor, join } = setUp();
   const mms = invite.mms.slice();
-  expect(await enter()).toMatchObject({ hostDid: HOST, mediaType: 'audio' });
+  expect(await enter()).toMatchObject({ mediaType: 'audio' });
   expect(join).toHaveBeenCalledWith(invite.inviteWindow, 5);
   expect(distributor.seedInitialMms).toHaveBeenCalledWith(expect.any(Uint8Array), 4);
   expect(invite.mms).toEqual(mms);

@@ -12,6 +12,9 @@ const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32
   string,
 ];
 const PUSH = 'push of Ben';
+/** What the notification of Ben's push says. */
+const SAID = { media: 'audio', callerDid: BEN } as const;
+const OF_CAT = { media: 'audio', callerDid: CAT } as const;
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue();
@@ -26,15 +29,18 @@ beforeEach(() => {
 
 /** Ann's phone shows a call from Ben, but his invite hasn't arrived yet. */
 function setUp() {
-  const call = createSnapshot({ meetingId: '', peerDid: '' });
+  const call = createSnapshot({ meetingId: '', peerDid: '', mediaType: 'audio' });
   const invited = createSnapshot('');
   const callers = {
     incomingCallerIdentity: (meetingId: string) =>
-      call.get().meetingId === meetingId ? { did: call.get().peerDid } : null,
+      [call.get().meetingId, invited.get()].includes(meetingId)
+        ? { did: call.get().peerDid || CAT }
+        : null,
   };
   const done: string[] = [];
   const note = (what: string) => async () => void done.push(what);
   const neighbours = {
+    callers,
     calls: {
       currentCallState: call.get,
       callActions: {
@@ -44,7 +50,7 @@ function setUp() {
     },
     meetings: {
       meetingInviteForAction: () =>
-        invited.get() ? { invite: { meetingId: invited.get() } } : null,
+        invited.get() ? { invite: { meetingId: invited.get(), mediaType: 'audio' } } : null,
     },
     invites: { markPendingInviteAutoJoin: () => void done.push(`join ${invited.get()}`) },
     presenter: { dismiss: async (id: string) => void done.push(`dismiss ${id}`) },
@@ -56,8 +62,8 @@ function setUp() {
     ...answers,
     done,
     invite: invited.set,
-    ring(peerDid: string, meetingId: string) {
-      call.set({ meetingId, peerDid });
+    ring(peerDid: string, meetingId: string, mediaType = 'audio') {
+      call.set({ meetingId, peerDid, mediaType });
       return answers.redeemAnswer(meetingId);
     },
   };
@@ -67,7 +73,7 @@ test.each(['accept', 'reject'] as const)(
   '"%s" for a call that is still on its way waits for it, whoever else rings first',
   async (answer) => {
     const { handleCallNotificationAction, ring, done } = setUp();
-    await handleCallNotificationAction(answer, PUSH);
+    await handleCallNotificationAction(answer, PUSH, SAID);
     expect(done).toEqual([`dismiss ${PUSH}`, 'quiet']);
     expect(ring(CAT, 'call of Cat')).toBe(false);
     linkCallRef(PUSH, 'call of Ben');
@@ -80,9 +86,9 @@ test.each(['accept', 'reject'] as const)(
 test('an answer never goes to somebody else who rings already', async () => {
   const { handleCallNotificationAction, ring, done } = setUp();
   ring(CAT, 'call of Cat');
-  await handleCallNotificationAction('accept', PUSH);
+  await handleCallNotificationAction('accept', PUSH, SAID);
   expect(done).toEqual([`dismiss ${PUSH}`]);
-  await handleCallNotificationAction('accept', 'call of Cat');
+  await handleCallNotificationAction('accept', 'call of Cat', OF_CAT);
   expect(done.at(-1)).toBe('accept call of Cat');
 });
 
@@ -90,11 +96,11 @@ test('nobody is answered when the call ends at that moment', async () => {
   const { handleCallNotificationAction, ring, invite, done } = setUp();
   ring(CAT, 'call of Cat');
   invite('meeting');
-  const answered = handleCallNotificationAction('accept', 'call of Cat');
+  const answered = handleCallNotificationAction('accept', 'call of Cat', OF_CAT);
   ring('', '');
   await answered;
   expect(done).toEqual(['dismiss call of Cat', 'quiet', 'end']);
-  await handleCallNotificationAction('accept', 'meeting');
+  await handleCallNotificationAction('accept', 'meeting', OF_CAT);
   expect(done).toContain('join meeting');
 });
 
@@ -105,7 +111,7 @@ test.each([
   const { handleCallNotificationAction, ring } = setUp();
   linkCallRef(PUSH, 'call of Ben');
   vi.useFakeTimers();
-  await handleCallNotificationAction('accept', PUSH);
+  await handleCallNotificationAction('accept', PUSH, SAID);
   vi.advanceTimersByTime(ageMs);
   expect(ring(BEN, 'call of Ben')).toBe(counts);
   vi.useRealTimers();

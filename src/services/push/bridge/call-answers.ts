@@ -1,6 +1,11 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
+import {
+  type AnnouncedCall,
+  type ArrivedCall,
+  isTrueOf,
+} from '@/services/call/signals/announced-call';
 import { callRefLink, sameCallRef } from '@/services/call/signals/call-ref-links';
 import { type BannerPress, incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { holdWhile } from '@/services/push/hold-while';
@@ -25,9 +30,13 @@ export type CallAnswers = ReturnType<typeof createCallAnswers>;
  *     the call or meeting has arrived ────────────> answered at once
  *     its invite is still on its way ──> stored ──> answered as soon as it rings, within a minute
  *     it has arrived, but there is another call ──> ignored
+ *
+ * A call counts as arrived once its encrypted invite has proven that it is the one of which the
+ * notification has told the user.
  */
 export function createCallAnswers({
   calls,
+  callers,
   invites,
   meetings,
   bannerCalls,
@@ -36,6 +45,17 @@ export function createCallAnswers({
 }: CallNeighbours) {
   const callHere = () => calls.currentCallState().meetingId;
   const inviteHere = () => meetings.meetingInviteForAction()?.invite.meetingId;
+
+  /** The call or invite that is here, if it has this id. */
+  function arrivedCall(meetingId: string): ArrivedCall | null {
+    const caller = callers.incomingCallerIdentity(meetingId);
+    const media =
+      callHere() === meetingId
+        ? calls.currentCallState().mediaType
+        : meetings.meetingInviteForAction()?.invite.mediaType;
+    if (!caller || !media) return null;
+    return { meetingId, media, callerDid: caller.did, groupName: caller.groupName };
+  }
 
   /** Accepts or declines the call or invite, unless it has ended in the meantime. */
   function carryOut(answer: Answer, meetingId: string): void {
@@ -53,19 +73,30 @@ export function createCallAnswers({
    * Whether the notification `id` belongs to this call. If a push has shown it, `id` names the
    * message that the push announced, not the meeting.
    */
-  const isFor = (id: string, meetingId: string): boolean =>
-    sameCallRef(id, meetingId) ||
-    (incomingCallHints.presentedRefs().includes(id) && bannerCalls.mayBelongToCall(id, meetingId));
+  function isFor(id: string, said: AnnouncedCall | null, meetingId: string): boolean {
+    const call = arrivedCall(meetingId);
+    if (!call || !said || !isTrueOf(said, call)) return false;
+    if (sameCallRef(id, meetingId)) return true;
+    // The push's own message hasn't arrived yet, but a call from the person that it names has.
+    const isPush = said.callerDid !== undefined && incomingCallHints.presentedRefs().includes(id);
+    return isPush && bannerCalls.mayBelongToCall(id, meetingId);
+  }
 
   const dismiss = (id: string): Promise<void> =>
     presenter.dismiss(id).catch(logFailure('[push/voip] 撤来电横幅失败:'));
 
   return {
-    async handleCallNotificationAction(answer: Answer, id: string): Promise<void> {
+    /** `said` is what the notification told the user about the call. */
+    async handleCallNotificationAction(
+      answer: Answer,
+      id: string,
+      said: AnnouncedCall | null,
+    ): Promise<void> {
       const here = callHere() || inviteHere();
+      const isHere = here !== undefined && isFor(id, said, here);
       const ctx = { kind: answer, ref: callTag(id), cur: callTag(here) };
       await dismiss(id);
-      if (here && isFor(id, here)) {
+      if (isHere) {
         pushLog('call', 'info', `press ${answer}`, { ctx });
         await foreground.stopRing();
         const goesOn = answer === 'accept' && callHere() === here;
@@ -81,7 +112,7 @@ export function createCallAnswers({
       if (here && callRefLink(id)) {
         return pushLog('call', 'warn', 'press ignored: other call', { ctx });
       }
-      incomingCallHints.recordAction(id, answer);
+      incomingCallHints.recordAction(id, answer, said);
       pushLog('call', 'info', 'intent recorded', { ctx });
       if (!here) await foreground.stopRing();
     },
@@ -106,7 +137,8 @@ export function createCallAnswers({
      * rang. Returns false if they haven't, or if that was too long ago.
      */
     redeemAnswer(meetingId: string): boolean {
-      const press = incomingCallHints.redeemMatchingAction(meetingId, sameCallRef);
+      const call = arrivedCall(meetingId);
+      const press = call && incomingCallHints.redeemPressFor(call, sameCallRef);
       if (!press) return false;
       const { kind, ref, at } = press;
       const ageMs = serverTimeNow() - at;

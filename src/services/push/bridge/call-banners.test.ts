@@ -8,7 +8,7 @@ import { createCallAnswers } from './call-answers';
 import { createCallBanners } from './call-banners';
 import type { CallNeighbours } from './call-neighbours';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
 const CALL = 'meeting of the call';
 const PUSH = 'push';
 
@@ -45,7 +45,10 @@ function setUp() {
     },
     invites: { subscribePendingInvite: () => () => {} },
     meetings: { meetingRingingNow: () => false, meetingInviteForAction: () => null },
-    callers: { incomingCallerIdentity: () => null },
+    callers: {
+      incomingCallerIdentity: () => ({ did: BEN }),
+      lookUpIdentity: async () => ({ did: BEN }),
+    },
     foreground: { begin: nothing, end: nothing, stopRing: nothing },
     choices: { wants: async () => true, labelFor: async () => ({ title: 'Ben', body: '' }) },
     presenter: {
@@ -84,7 +87,7 @@ test('what is accepted on the notification of a push never shows again', async (
   linkCallRef(PUSH, CALL);
   setPhase('ringing');
   await vi.waitFor(() => expect([...shown]).toEqual([PUSH]));
-  await answers.handleCallNotificationAction('accept', PUSH);
+  await answers.handleCallNotificationAction('accept', PUSH, { media: 'audio' });
   await pause(20);
   expect(shown.size).toBe(0);
   expect(everShown).toEqual([PUSH]);

@@ -81,7 +81,8 @@ export function createCallBanners(
     const caller = known && !known.groupName ? await lookUpIdentity(known.did) : known;
     const label = await choices.labelFor({ kind: 'call', media }, caller);
     if (!isWanted()) return;
-    await presenter.presentCall(id, label).catch(logFailure('[push/voip] 回退横幅失败:'));
+    const said = { media, callerDid: known?.did, groupName: known?.groupName };
+    await presenter.presentCall(id, label, said).catch(logFailure('[push/voip] 回退横幅失败:'));
     if (!isWanted()) return presenter.dismiss(id);
     // A 1:1 call starts its ringtone by itself. For the invite to a group meeting, it starts here.
     if (!invite) return;

@@ -1,5 +1,6 @@
 import { t } from '@/i18n/i18n';
 import type * as platform from '@/platform/push/notifications';
+import { type AnnouncedCall, notificationData } from '@/services/call/signals/announced-call';
 import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
@@ -29,10 +30,12 @@ export function createPushPresenter({ notifications, notifyPrefs }: PresenterPor
       await notifications.showNotification(shown);
     },
 
-    async presentCall(id: string, label: NotificationLabel): Promise<void> {
+    /** `said` is what the label tells the user about the call. */
+    async presentCall(id: string, label: NotificationLabel, said: AnnouncedCall): Promise<void> {
       const { soundOn } = await notifyPrefs().catch(() => DEFAULT_NOTIFY_PREFS);
       await notifications.showNotification({
         ...{ id, ...label, channel: callChannel(), hasToRing: soundOn },
+        data: notificationData(said),
         callButtons: [
           { action: 'accept', title: t('接听'), opensApp: true },
           { action: 'reject', title: t('拒接'), opensApp: false },

@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import * as platform from '@/platform/push/notifications';
+import { type AnnouncedCall, readNotificationData } from '@/services/call/signals/announced-call';
 import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
 
 interface PressPorts {
@@ -13,15 +14,21 @@ interface PressPorts {
  * Any other press only opens the app.
  */
 export function registerNativeNotificationEvents(
-  answer: (kind: BannerPress['kind'], notificationId: string) => Promise<void>,
+  answer: (
+    kind: BannerPress['kind'],
+    notificationId: string,
+    said: AnnouncedCall | null,
+  ) => Promise<void>,
   ports: PressPorts = { notifications: platform, appState },
 ): void {
   const { notifications } = ports;
   let lastLaunch = '';
 
-  async function hear({ id, action }: platform.NotificationPress): Promise<void> {
+  async function hear({ id, action, data }: platform.NotificationPress): Promise<void> {
     if (action !== 'accept' && action !== 'reject') return;
-    await answer(action, id).catch(logFailure('[push/voip] 处理来电通知按键失败:'));
+    await answer(action, id, readNotificationData(data)).catch(
+      logFailure('[push/voip] 处理来电通知按键失败:'),
+    );
   }
 
   /**

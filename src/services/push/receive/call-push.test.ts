@@ -53,7 +53,7 @@ function setUp(ports: Partial<CallPushPorts> = {}) {
     ...ports,
   } satisfies CallPushPorts;
   const envelope: PushEnvelope = {
-    ...{ ref, kind: 'call_audio', acct: '', ts: NOW, sender: null, callPayload: '' },
+    ...{ ref, kind: 'call_audio', acct: '', ts: NOW, sender: { did: ANN }, callPayload: '' },
   };
   return {
     ...{ ref, meetingId, phone },
@@ -148,7 +148,7 @@ test('nothing rings that is over, too old, refused or second', async () => {
   expect(second.on()).toEqual([]);
 
   const refused = setUp();
-  incomingCallHints.recordAction(refused.ref, 'reject');
+  incomingCallHints.recordAction(refused.ref, 'reject', null);
   await refused.push();
   expect(refused.phone.syncCall).toHaveBeenCalledOnce();
   expect(refused.on()).toEqual(['service']);

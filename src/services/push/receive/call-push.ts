@@ -117,7 +117,8 @@ export async function handleCallPush(
   if (!isRejected()) {
     const displayName = pushTitleName(sender, person);
     const label = notificationLabel({ kind: 'call', media, displayName }, preview);
-    await presenter.presentCall(ref, label).catch(logFailure('[push/voip] 弹来电横幅失败:'));
+    const said = { media, callerDid: sender?.did, groupName: sender?.groupName } as const;
+    await presenter.presentCall(ref, label, said).catch(logFailure('[push/voip] 弹来电横幅失败:'));
   }
   if (isOver()) return retire(ref, ports);
   if (!isRejected()) await ports.ringIncoming(ref).catch(logFailure('[push/voip] 起铃失败:'));
@@ -139,7 +140,8 @@ export async function handleCallPush(
   const outcome = { ctx: { ...ctx, mid: callTag(meetingId), ms: now() - startedAt } };
   if (meetingId) {
     pushLog('call', 'info', 'push ringing', outcome);
-    linkCallRef(ref, meetingId);
+    // If the push names nobody, another call may be ringing.
+    if (sender) linkCallRef(ref, meetingId);
     noteWindow('closed');
     console.log(`[push/voip] 来电就绪 meetingId=${meetingId.slice(0, 8)}…`);
     return { ok: true, reason: 'ringing' };

@@ -2,6 +2,7 @@ import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { currentCallState } from '@/services/call/device-store/call-store';
+import { groupNameIn } from '@/services/chat/view/group-name';
 import type { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import type { getPeerCard, lookUpNameForOthers } from '@/services/contacts/peer-profiles';
 import type { getConversations } from '@/state/chats';
@@ -31,12 +32,6 @@ export function createIncomingCaller(ports: IncomingCallerPorts) {
     return { did: canonicalDid(did), nickname, username, groupName };
   }
 
-  const groupNameOf = (groupId: string): string | undefined =>
-    ports
-      .getConversations()
-      .find((conversation) => conversation.kind === 'group' && conversation.groupId === groupId)
-      ?.name?.trim() || undefined;
-
   return {
     /** If the person isn't known on this device, looks up the name, but only for a short time. */
     async lookUpIdentity(did: Did): Promise<PushSender> {
@@ -56,8 +51,8 @@ export function createIncomingCaller(ports: IncomingCallerPorts) {
 
       const pending = ports.pendingInvite();
       if (pending?.invite.meetingId !== meetingId) return null;
-      const inviter = pending.inviterDid || pending.invite.hostDid;
-      return inviter ? identityOf(inviter, groupNameOf(pending.originGroupId)) : null;
+      const groupName = groupNameIn(ports.getConversations(), pending.originGroupId);
+      return identityOf(pending.inviterDid, groupName);
     },
   };
 }

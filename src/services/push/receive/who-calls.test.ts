@@ -10,7 +10,7 @@ const BEN = `did:zq:${'b'.repeat(32)}`;
 
 const inviteTo = (meetingId: string, more: Partial<PendingConferenceInvite> = {}) =>
   ({
-    ...{ invite: { meetingId, hostDid: BEN }, inviterDid: '', originGroupId: 'g', autoJoin: false },
+    ...{ invite: { meetingId }, inviterDid: BEN, originGroupId: 'g', autoJoin: false },
     ...more,
   }) as PendingConferenceInvite;
 

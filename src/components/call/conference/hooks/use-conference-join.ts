@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePersonName, usePersonNameResolver } from '@/hooks/use-person';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import { type Did, shortDid } from '@/lib/did';
 import { pause } from '@/lib/wait';
 import { connectConference } from '@/services/conference/conference-media';
 import {
@@ -15,7 +16,9 @@ import {
   joinPendingInvite,
   usePendingInvite,
 } from '@/services/conference/invites/pending-conference-invites';
+import { isProvenMember } from '@/services/conference/proven-members';
 import { useAuth } from '@/state/chats';
+import { getGroupMembers } from '@/state/groups';
 import type { ShownConference } from './use-shown-conference';
 
 /**
@@ -64,18 +67,25 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   useEffect(() => {
     if (!isInvited || !pending || !did || hasSeeded.current) return;
     hasSeeded.current = true;
-    const { invite, originGroupId } = pending;
+    const { invite, originGroupId, inviterDid, invited } = pending;
     if (conferenceState().meetingId === invite.meetingId) return;
     console.log(`[conference] CV33 播种(仅为渲染,未加入) meeting=${invite.meetingId.slice(0, 8)}`);
     beginConference(invite.meetingId, invite.ts, { did, name }, invite.hostDid, originGroupId, {
-      seededFromInvite: true,
+      ...{ seededFromInvite: true, inviterDid, invited },
       mediaType: invite.mediaType,
     });
   }, [isInvited, pending, did, name]);
 
+  /** Names a member in notices, by the people who are proven at that moment. */
+  function memberName(member: Did): string {
+    const now = conferenceState();
+    const isProven = isProvenMember(member, now, getGroupMembers(now.groupId));
+    return isProven ? nameOf(member) : shortDid(member);
+  }
+
   async function connect(id: string): Promise<void> {
     while (conferenceState().meetingId === id) {
-      const result = await connectConference(id, nameOf);
+      const result = await connectConference(id, memberName);
       if (conferenceState().meetingId !== id) return;
       setMediaAnswer(true);
       // A user who has left the screen must not be asked for their camera.

@@ -1,7 +1,6 @@
-import { usePersonNameResolver } from '@/hooks/use-person';
-import type { Did } from '@/lib/did';
 import { type ConferenceState, useConference } from '@/services/conference/conference-store';
 import { useConferenceAnsweredElsewhere } from '@/services/conference/invites/pending-conference-invites';
+import { useMemberNames } from './use-member-names';
 
 export interface ShownConference {
   conference: ConferenceState;
@@ -16,17 +15,20 @@ export interface ShownConference {
 export function useShownConference(meetingId: string | undefined): ShownConference {
   const live = useConference();
   const elsewhere = useConferenceAnsweredElsewhere();
-  const nameOf = usePersonNameResolver();
   const isElsewhere = elsewhere !== null && elsewhere.pending.invite.meetingId === meetingId;
   const isKept = isElsewhere && elsewhere.conference.meetingId === meetingId;
-  return { conference: withNames(isKept ? elsewhere.conference : live, nameOf), isElsewhere };
+  const conference = isKept ? elsewhere.conference : live;
+  return { conference: withNames(conference, useMemberNames(conference)), isElsewhere };
 }
 
 /**
  * Replaces the members' names by their current ones, as some names become known only after the
  * member has joined.
  */
-const withNames = (conference: ConferenceState, nameOf: (did: Did) => string): ConferenceState => ({
+const withNames = (
+  conference: ConferenceState,
+  look: ReturnType<typeof useMemberNames>,
+): ConferenceState => ({
   ...conference,
-  members: conference.members.map((member) => ({ ...member, name: nameOf(member.did) })),
+  members: conference.members.map((member) => ({ ...member, ...look(member.did) })),
 });

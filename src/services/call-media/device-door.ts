@@ -1,0 +1,116 @@
+import { CodedError } from '@/lib/errors';
+import type { CameraOptions, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import * as SfuMedia from '@/platform/calls/sfu-media';
+
+/** The code of the error for whoever turns on a device that the user hasn't turned on. */
+export const NOT_WANTED = 'ERR_NOT_WANTED';
+
+export type Device = 'audio' | 'video';
+
+type DoorPorts = Pick<typeof SfuMedia, 'createLocalAudioTrack' | 'createLocalVideoTrack'>;
+
+export type DeviceDoor = ReturnType<typeof createDeviceDoor>;
+
+/**
+ * The one door to the microphone and camera of calls and meetings. Only the user opens it, all
+ * others can only close it:
+ *
+ *   a button, an answered notification,                 server, message, weak network,
+ *   the system's call screen                            end of the call
+ *        └─ userJoins, userTurnsOn ──► the user's wish ◄── turnOff, leave ─┘
+ *                                             │ asked each time
+ *   calls, meetings, reconnections ── open…, resume… ──► the device, or NOT_WANTED
+ *
+ * `lint/device-door.grit` says who may call what. So whoever turns a device on without the user's
+ * wish gets an error, whatever a server has said.
+ */
+export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack }: DoorPorts) {
+  /** The call or meeting that the user has begun, answered or joined, and what others may get. */
+  let joined = '';
+  const wanted = new Set<Device>();
+
+  const hasJoined = (meetingId: string) => meetingId !== '' && joined === meetingId;
+  const isOn = (meetingId: string, device: Device) => hasJoined(meetingId) && wanted.has(device);
+
+  function insist(isWanted: boolean): void {
+    if (!isWanted) throw new CodedError(NOT_WANTED, 'The user has not turned this on');
+  }
+
+  const insistOn = (meetingId: string, device: Device) => insist(isOn(meetingId, device));
+
+  function join(meetingId: string): void {
+    if (joined !== meetingId) wanted.clear();
+    joined = meetingId;
+  }
+
+  return {
+    /** The user begins or answers a call. A video call begins with microphone and camera. */
+    userJoins(meetingId: string, mediaType: Device): void {
+      join(meetingId);
+      wanted.add('audio').add(mediaType);
+    },
+
+    userTurnsOn(meetingId: string, device: Device): void {
+      join(meetingId);
+      wanted.add(device);
+    },
+
+    turnOff(meetingId: string, device: Device): void {
+      if (hasJoined(meetingId)) wanted.delete(device);
+    },
+
+    leave(meetingId: string): void {
+      if (joined === meetingId) join('');
+    },
+
+    /** Whether others may hear the microphone, or see the camera. */
+    isOn,
+    /** Throws if they may not. */
+    insistOn,
+
+    /**
+     * Starts the microphone, disabled. A call needs it also if the user is muted: the other side
+     * waits for its track.
+     */
+    async openMicrophone(meetingId: string): Promise<SfuLocalTrack> {
+      insist(hasJoined(meetingId));
+      const track = await createLocalAudioTrack();
+      track.mediaStreamTrack.enabled = false;
+      return track;
+    },
+
+    /** Lets others hear a microphone that `openMicrophone` has started, unless the user is muted. */
+    enableMicrophone(meetingId: string, { mediaStreamTrack }: SfuLocalTrack): void {
+      mediaStreamTrack.enabled = isOn(meetingId, 'audio');
+    },
+
+    async openCamera(meetingId: string, options?: CameraOptions): Promise<SfuLocalTrack> {
+      insistOn(meetingId, 'video');
+      const track = await createLocalVideoTrack(options);
+      // The user may have turned it off while it started.
+      if (!isOn(meetingId, 'video')) track.stop();
+      insistOn(meetingId, 'video');
+      return track;
+    },
+
+    /** Turns on a microphone or camera whose track has stayed in the room while it was off. */
+    async resume(
+      { localParticipant }: SfuRoom,
+      meetingId: string,
+      device: Device,
+      options?: CameraOptions,
+    ): Promise<void> {
+      insistOn(meetingId, device);
+      if (device === 'audio') await localParticipant.setMicrophoneEnabled(true);
+      else await localParticipant.setCameraEnabled(true, options);
+    },
+
+    /** Restarts a running camera, for example to turn it round. */
+    async restartCamera(meetingId: string, track: SfuLocalTrack, options: object): Promise<void> {
+      insistOn(meetingId, 'video');
+      await track.restartTrack(options);
+    },
+  };
+}
+
+export const deviceDoor = createDeviceDoor(SfuMedia);
