@@ -1,5 +1,6 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { growingPause } from '@/lib/wait';
 import type { AppState } from '@/platform/app-state';
 
 export const PIN_LENGTH = 6;
@@ -69,7 +70,7 @@ export const isSameHash = (a: string, b: string): boolean =>
 export const cooldownFor = (fails: number): number =>
   fails < FAILS_BEFORE_COOLDOWN
     ? 0
-    : Math.min(FIRST_COOLDOWN_MS * 2 ** (fails - FAILS_BEFORE_COOLDOWN), LONGEST_COOLDOWN_MS);
+    : growingPause(fails - FAILS_BEFORE_COOLDOWN, FIRST_COOLDOWN_MS, LONGEST_COOLDOWN_MS);
 
 export function noteFailure(
   config: LockConfig,

@@ -116,11 +116,12 @@ export function createContactService(ports: ContactServicePorts) {
         const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
         for (const { blockedDid } of entries) blocked.push(blockedDid);
         if (!nextCursor) return blocked;
-        if (seen.has(nextCursor)) throw new Error('BlockRegistry 返回重复游标');
+        if (seen.has(nextCursor))
+          throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 返回重复游标');
         seen.add(nextCursor);
         cursor = nextCursor;
       }
-      throw new Error('BlockRegistry 分页超过安全上限');
+      throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 分页超过安全上限');
     },
 
     setContactsChangedNotifier(notifier: Notifier | null): void {

@@ -1,12 +1,19 @@
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex, normalizeDid } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { pause } from '@/lib/wait';
+import { growingPause, pause } from '@/lib/wait';
 import { type ContactList, contactIndex } from './contact-list';
 import type { Contact, RemoteContact } from './contact-types';
 
+/**
+ * The pauses before the list of blocked people is requested again. They stay short while a store
+ * can't be reached, because no messages are accepted meanwhile. But an endless list costs the phone
+ * a thousand requests each time.
+ */
 const RETRY_MS = 3000;
+const LONGEST_RETRY_MS = 20_000;
+const LONGEST_ENDLESS_MS = 600_000;
 
 interface ReconcilePorts {
   pullBlocks(owner: Did): Promise<Did[]>;
@@ -131,7 +138,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
      */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
       awaitedFor = did;
-      for (;;) {
+      for (let failures = 0; ; failures += 1) {
         if (!list.isLoadedFor(did)) await list.loaded();
         if (!list.isLoadedFor(did)) throw new Error('屏蔽名单同步已因身份切换而取消');
         try {
@@ -142,7 +149,9 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
         } catch (error) {
           if (!list.isLoadedFor(did)) throw error;
           logFailure('[contacts] 冷启动屏蔽名单同步失败，稍后重试:')(error);
-          await pause(RETRY_MS);
+          const isEndless = hasCode(error, 'ERR_ENDLESS_LIST');
+          const longestMs = isEndless ? LONGEST_ENDLESS_MS : LONGEST_RETRY_MS;
+          await pause(growingPause(failures, RETRY_MS, longestMs));
         }
       }
     },

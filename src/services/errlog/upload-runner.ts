@@ -1,6 +1,7 @@
 import { trace } from '@/diagnostics/app-log';
 import type { LogBundle, LogUploadPort } from '@/diagnostics/log-sink';
 import { messageOf } from '@/lib/errors';
+import { growingPause } from '@/lib/wait';
 import { signedHeaders, UPLOAD_PATH, type UploadIdentity, ulid } from './upload-request';
 
 /** The highest number of uploads per day. Logs that contain crashes are sent even beyond it. */
@@ -187,7 +188,7 @@ function stateAfter(
 
 const backoffMs = (status: number, failures: number): number =>
   isWorthRetrying(status)
-    ? Math.min(UPLOAD_BACKOFF_BASE_MS * 2 ** (failures - 1), UPLOAD_BACKOFF_MAX_MS)
+    ? growingPause(failures - 1, UPLOAD_BACKOFF_BASE_MS, UPLOAD_BACKOFF_MAX_MS)
     : UPLOAD_BACKOFF_MAX_MS;
 
 async function loadState(store: ErrorUploadPorts['store']): Promise<ErrorUploadState> {

@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { wait } from '@/lib/wait';
-import { RETRY_BASE_MS } from './protocol-policy';
+import { growingPause, wait } from '@/lib/wait';
+import { RETRY_BASE_MS, RETRY_MAX_MS } from './protocol-policy';
 
 /**
  * How long to wait for a missing message or key before the first pull. Messages that are only out
@@ -10,8 +10,8 @@ import { RETRY_BASE_MS } from './protocol-policy';
 const FIRST_MS = 1000;
 
 /**
- * The pause after a pull that the store hasn't answered completely. It doesn't grow, because
- * messages that have already arrived stay hidden until the missing one comes.
+ * The pause after a pull that has failed. It doesn't grow, because messages that have already
+ * arrived stay hidden until the missing one comes.
  */
 const UNANSWERED_MS = 10_000;
 
@@ -47,15 +47,21 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
   async function run(peer: Did): Promise<void> {
     await sleep(FIRST_MS, new AbortController().signal);
     let answers = 0;
+    let unfinished = 0;
     for (let pulls = 0; pulls < MAX_PULLS && (await isWaiting(peer)); pulls += 1) {
       const isAnswered = await pull(peer).catch(
         logFailure('[relay-service] missing messages not pulled, trying again soon:'),
       );
       if (isAnswered) answers += 1;
+      // The store always has more. Each such pull asks it up to a hundred times.
+      if (isAnswered === false) unfinished += 1;
       if (answers === MAX_ANSWERS || !(await isWaiting(peer))) return;
       const alarm = new AbortController();
       running.set(peer, alarm);
-      await sleep(isAnswered ? RETRY_BASE_MS * 2 ** (answers - 1) : UNANSWERED_MS, alarm.signal);
+      const pauseMs = isAnswered
+        ? growingPause(answers - 1, RETRY_BASE_MS, RETRY_MAX_MS)
+        : growingPause(isAnswered === false ? unfinished - 1 : 0, UNANSWERED_MS, RETRY_MAX_MS);
+      await sleep(pauseMs, alarm.signal);
     }
   }
 

@@ -128,7 +128,10 @@ test('a broken session shows what failed three times, and keeps it', async () =>
   expect(appendUndecryptable).not.toHaveBeenCalled();
 
   await recovery.condemn(PEER_HEX, DEVICE_HEX, 'test');
-  expect(appendUndecryptable).toHaveBeenCalledExactlyOnceWith(PEER, { id: 'd:1', ts: now });
+  expect(appendUndecryptable).toHaveBeenCalledExactlyOnceWith(PEER, {
+    id: `${DEVICE_HEX}:1`,
+    ts: now,
+  });
   expect(deleteMany).not.toHaveBeenCalled();
 });
 
@@ -141,7 +144,9 @@ test('after two weeks a message is given up, and said so unless it was false', a
     aRow(4, { ...old, reason: 'forged' }),
   ]);
   await owed.sweepTerminal(PEER);
-  expect(appendUndecryptable.mock.calls).toEqual([[PEER, { id: 'd:1', ts: old.firstSeen }]]);
+  expect(appendUndecryptable.mock.calls).toEqual([
+    [PEER, { id: `${DEVICE_HEX}:1`, ts: old.firstSeen }],
+  ]);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith(['d:1', 'd:4']);
   expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);
 });
@@ -170,4 +175,15 @@ test('what is missing is pulled until nothing waits any more, soon after an outa
   catchUp(PEER);
   await expect.poll(() => answers).toEqual([]);
   expect(sleeps).toEqual([1000, 15_000, 30_000, ...Array.from({ length: 8 }, () => 10_000)]);
+});
+
+test('a store that always has more is asked less and less often', async () => {
+  const sleeps: number[] = [];
+  const catchUp = createCatchUp({
+    isWaiting: async () => sleeps.length < 9,
+    pull: async () => false,
+    sleep: async (ms) => void sleeps.push(ms / 1000),
+  });
+  catchUp(PEER);
+  await expect.poll(() => sleeps).toEqual([1, 10, 20, 40, 80, 160, 320, 600, 600]);
 });

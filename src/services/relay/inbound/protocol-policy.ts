@@ -1,3 +1,4 @@
+import { growingPause } from '@/lib/wait';
 import { messageKind } from '@/services/wire/message-kinds';
 
 /** If a message's one-time prekey is gone, the message is given up after this many tries. */
@@ -100,7 +101,7 @@ export function retryDue(
 ): boolean {
   if (held.reason === 'hopeless' || held.reason === 'forged') return false;
   if (held.lastTry === null || held.tries <= 0 || !isCountable(held.reason)) return true;
-  return now - held.lastTry >= Math.min(RETRY_BASE_MS * 2 ** (held.tries - 1), RETRY_MAX_MS);
+  return now - held.lastTry >= growingPause(held.tries - 1, RETRY_BASE_MS, RETRY_MAX_MS);
 }
 
 export function isTerminal(

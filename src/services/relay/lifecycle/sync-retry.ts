@@ -1,5 +1,5 @@
 import { logFailure } from '@/lib/errors';
-import { wait } from '@/lib/wait';
+import { growingPause, wait } from '@/lib/wait';
 import { RETRY_BASE_MS, RETRY_MAX_MS } from '@/services/relay/inbound/protocol-policy';
 
 /**
@@ -19,7 +19,7 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
     next.abort();
     next = new AbortController();
     const { signal } = next;
-    await wait(Math.min(RETRY_BASE_MS * 2 ** failures, RETRY_MAX_MS), signal);
+    await wait(growingPause(failures, RETRY_BASE_MS, RETRY_MAX_MS), signal);
     if (signal.aborted) return;
     failures += 1;
     await sync();
