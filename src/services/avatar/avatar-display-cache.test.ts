@@ -29,6 +29,7 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
     files.add(ref);
     return `file:${ref}`;
   });
+  const removeFalseAvatar = vi.fn(async (_: string, _ref: string) => {});
   let wakeUp = () => {};
   const endWakeup = vi.fn();
   const cancelAvatarDownloads = vi.fn();
@@ -38,6 +39,7 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
     avatarFileUri: (_, ref) => `file:${ref}`,
     pruneAvatarFiles: (_, refs) => refs.filter((ref) => files.has(ref)),
     removeAvatarFile: (_, ref) => void files.delete(ref),
+    removeFalseAvatar,
     rows: {
       loadAvatarDisplays: async () => [...rows.values()],
       saveAvatarDisplay: async (_, row, isValid) => {
@@ -75,6 +77,7 @@ function setUp(stored: AvatarDisplay[] = [], filesThere: string[] = []) {
     rows,
     files,
     prepareAvatarFile,
+    removeFalseAvatar,
     endWakeup,
     cancelAvatarDownloads,
     wakeUp: () => wakeUp(),
@@ -95,6 +98,17 @@ test('after a start the last pictures are there at once', async () => {
   expect(cache.displayedUri(key(BEN))).toBeNull();
   expect(cache.displayedRef(`group:${ME}`)).toBe('builtin:mood-01');
   expect(cache.prepareAvatarFile).not.toHaveBeenCalled();
+});
+
+test('an own picture that the server has exchanged is loaded again', async () => {
+  const me = { kind: 'user', id: ME } as const;
+  const { loadAvatarDisplayCache, files, removeFalseAvatar, displayedRef } = setUp(
+    [{ ...me, ref: A, uri: 'old' }],
+    [A],
+  );
+  removeFalseAvatar.mockImplementation(async (_, ref) => void files.delete(ref));
+  await loadAvatarDisplayCache(`did:zq:${ME}`, db);
+  expect(displayedRef(key(me))).toBeNull();
 });
 
 test('the old picture stays until the new one is ready, and as long as somebody shows it', async () => {

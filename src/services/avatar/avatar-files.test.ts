@@ -3,6 +3,7 @@ import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { newPicture } from './avatar-fixture';
 import { ownAvatarFolder, seenAvatarFolder } from './avatar-places';
+import { createAvatarDownload } from './create-avatar-download';
 import { createAvatarFiles } from './create-avatar-files';
 
 /** The header of a picture with 30,000 × 30,000 pixels. */
@@ -18,11 +19,8 @@ function setUp(drawing = { imageSize }) {
   const peekAvatarUri = vi.fn((): string | undefined => undefined);
   const account = `${++accounts}`.padStart(32, 'b');
   const names = () => fileSystem.list(seenAvatarFolder(account));
-  const files = createAvatarFiles({
-    loadImage: async () => drawing,
-    peekAvatarUri,
-    presignMedia,
-  });
+  const download = createAvatarDownload({ loadImage: async () => drawing, presignMedia });
+  const files = createAvatarFiles({ ...download, peekAvatarUri });
   return { ...files, presignMedia, peekAvatarUri, account, names };
 }
 
@@ -40,12 +38,10 @@ test('a picture is downloaded once, whoever asks for it', async () => {
   await expect(prepareAvatarFile(account, 'builtin:mood-01')).rejects.toThrow('ERR_AVATAR_KEY');
 });
 
-test('a picture that lies elsewhere on the device is copied, if it can be drawn', async () => {
+test('a picture that lies elsewhere on the device is copied, if it is the right one', async () => {
   const { prepareAvatarFile, account, presignMedia, peekAvatarUri } = setUp();
   const { key, file, bytes } = newPicture();
-  const damaged = `${fileSystem.cacheFolder}damaged`;
-  fileSystem.write(damaged, Uint8Array.of(1, 2, 3));
-  peekAvatarUri.mockReturnValue(damaged);
+  peekAvatarUri.mockReturnValue(newPicture().file);
   fileSystem.makeFolder(ownAvatarFolder(account));
   await fileSystem.copy(file, ownAvatarFolder(account) + key.slice('avatar/'.length));
   expect(fileSystem.read(await prepareAvatarFile(account, key))).toEqual(bytes);

@@ -1,9 +1,9 @@
-import { loadAvatarImage } from '@/platform/media/avatar-loaders';
-import { presignMedia } from '@/services/media/objects/media-gateway';
+import * as downloads from './avatar-download';
 import { peekAvatarUri } from './avatar-media';
 import { createAvatarFiles } from './create-avatar-files';
 
-export { AVATAR_DOWNLOAD_TIMEOUT_MS, AVATAR_RETRY_DELAYS_MS } from './create-avatar-files';
+export { AVATAR_DOWNLOAD_TIMEOUT_MS } from './create-avatar-download';
+export { AVATAR_RETRY_DELAYS_MS } from './create-avatar-files';
 
 export const {
   avatarFileUri,
@@ -11,10 +11,7 @@ export const {
   prepareAvatarFile,
   cancelAvatarDownloads,
   removeAvatarFile,
+  removeFalseAvatar,
   pruneAvatarFiles,
   removeAvatarAccountFiles,
-} = createAvatarFiles({
-  loadImage: loadAvatarImage,
-  peekAvatarUri,
-  presignMedia,
-});
+} = createAvatarFiles({ ...downloads, peekAvatarUri });

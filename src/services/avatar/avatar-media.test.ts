@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { newPicture } from './avatar-fixture';
 import { looseAvatarFile, ownAvatarFolder } from './avatar-places';
+import { createAvatarDownload } from './create-avatar-download';
 import { createAvatarLocalCache } from './create-avatar-local-cache';
 import { createAvatarMedia } from './create-avatar-media';
 
@@ -18,14 +20,15 @@ function setUp() {
     remove: async (key) => void texts.delete(key),
     serverTimeNow: () => 1,
   });
-  const downloadToFile = vi.fn(async (_: string, file: string) => file);
   const uploadFileRaw = vi.fn(async () => {});
   const presignMedia = vi.fn(async () => 'https://media.example/1');
   async function drawAvatar(file: string) {
     await fileSystem.copy(file, drawnFrom(file));
     return drawnFrom(file);
   }
-  const ports = { drawAvatar, presignMedia, uploadFileRaw, downloadToFile, ownAvatars };
+  const loadImage = async () => ({ imageSize });
+  const { downloadAvatar } = createAvatarDownload({ loadImage, presignMedia });
+  const ports = { drawAvatar, presignMedia, uploadFileRaw, downloadAvatar, ownAvatars };
   const owner = `${++owners}`.padStart(32, 'a');
   return { ...ownAvatars, ...ports, ...createAvatarMedia(ports), owner };
 }
@@ -46,9 +49,8 @@ test('an uploaded picture is named after its bytes, and its owner keeps a copy',
 
 test('the picture of somebody else is tried once, one’s own four times', async () => {
   vi.useFakeTimers();
-  const { scheduleAvatarResolution, presignMedia, downloadToFile, readAvatarSnapshot, owner } =
-    setUp();
-  const { key } = newPicture();
+  const { scheduleAvatarResolution, presignMedia, readAvatarSnapshot, owner } = setUp();
+  const { key, url } = newPicture();
   presignMedia.mockRejectedValue(new Error('offline'));
   await scheduleAvatarResolution(key, '', signal);
   expect(presignMedia).toHaveBeenCalledTimes(1);
@@ -58,9 +60,9 @@ test('the picture of somebody else is tried once, one’s own four times', async
   await search;
   expect(presignMedia).toHaveBeenCalledTimes(5);
 
-  presignMedia.mockResolvedValue('https://media.example/1');
+  presignMedia.mockResolvedValue(url);
   await Promise.all([1, 2].map(() => scheduleAvatarResolution(key, '', signal)));
-  expect(downloadToFile).toHaveBeenCalledOnce();
+  expect(presignMedia).toHaveBeenCalledTimes(6);
   expect(readAvatarSnapshot(key, owner)).toBe(looseAvatarFile(key));
   vi.useRealTimers();
 });
@@ -84,6 +86,22 @@ test('the last good own picture stands in for a new one, until it is cleared', a
   await media.clearOwnAvatarDisplay(owner, true);
   expect(media.peekAvatarUri(key)).toBeUndefined();
   expect(fileSystem.info(ownAvatarFolder(owner))).toBeNull();
+});
+
+test('the server can’t exchange the own picture, and one that it has exchanged is cured', async () => {
+  const { owner, presignMedia, saveOwnAvatar, ...media } = setUp();
+  const [own, other] = [newPicture(), newPicture()];
+  presignMedia.mockResolvedValue(other.url);
+  await media.scheduleAvatarResolution(own.key, '', signal);
+  expect(media.readAvatarSnapshot(own.key, owner)).toBeNull();
+
+  await saveOwnAvatar(owner, own.key, other.file);
+  await media.rememberOwnAvatar(owner, own.key);
+  await media.loadOwnFallback(owner);
+  expect(media.readAvatarSnapshot(own.key, owner)).toBeNull();
+  presignMedia.mockResolvedValue(own.url);
+  await media.scheduleAvatarResolution(own.key, owner, signal);
+  expect(fileSystem.read(media.readAvatarSnapshot(own.key, owner) ?? '')).toEqual(own.bytes);
 });
 
 test('a late note doesn’t bring back a picture that was forgotten', async () => {

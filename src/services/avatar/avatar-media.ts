@@ -1,7 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Did } from '@/lib/did';
 import { presignMedia } from '@/services/media/objects/media-gateway';
-import { downloadToFile, uploadFileRaw } from '@/services/media/objects/media-io';
+import { uploadFileRaw } from '@/services/media/objects/media-io';
+import { downloadAvatar } from './avatar-download';
 import * as ownAvatars from './avatar-local-cache';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
@@ -14,7 +15,7 @@ const media = createAvatarMedia({
   drawAvatar,
   presignMedia,
   uploadFileRaw,
-  downloadToFile,
+  downloadAvatar,
   ownAvatars,
 });
 

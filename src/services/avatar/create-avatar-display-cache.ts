@@ -17,6 +17,7 @@ type Files = Pick<
   | 'prepareAvatarFile'
   | 'pruneAvatarFiles'
   | 'removeAvatarFile'
+  | 'removeFalseAvatar'
 >;
 
 interface AvatarDisplayCachePorts extends Files {
@@ -82,6 +83,10 @@ export function createAvatarDisplayCache({ rows, watchReturn, ...files }: Avatar
 
   async function restore({ account, db, displayed }: Context, isCurrent: () => boolean) {
     const stored = await rows.loadAvatarDisplays(db);
+    if (!isCurrent()) return;
+    const own = stored.find(({ kind, id }) => kind === 'user' && id === account);
+    const unchecked = logFailure('[avatar-display] own picture not checked', {});
+    if (own) await files.removeFalseAvatar(account, own.ref).catch(unchecked);
     if (!isCurrent()) return;
     const refs = stored.map(({ ref }) => ref);
     const here = new Set(files.pruneAvatarFiles(account, refs, isCurrent));

@@ -1,11 +1,7 @@
 import type { DidHex } from '@/lib/did';
-import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
-import { pictureSize } from '@/lib/picture-size';
+import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
-import { primitives } from '@/platform/primitives';
-import { fileSystem, type Transfer } from '@/platform/storage/file-system';
-import { withTemporaryFile } from '@/services/media/objects/temporary-file';
-import { bytesToHex } from '@/services/store/bytes';
+import { fileSystem } from '@/platform/storage/file-system';
 import {
   avatarId,
   isUsableFile,
@@ -14,21 +10,10 @@ import {
   seenAvatarFolder,
 } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
+import { type AvatarDownload, checkWanted, removeIfFalse } from './create-avatar-download';
 
-/** The timeout for one attempt, including the request for the download address. */
-export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
 /** The pauses between the four attempts to download a picture. */
 export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
-/**
- * The size of the largest file that is downloaded. Otherwise a single picture could use up the data
- * plan of everybody who sees it.
- */
-const MOST_BYTES = 10 * 1024 * 1024;
-/**
- * Pictures with more pixels than this are refused. Even a small file can contain more pixels than
- * fit into memory, which crashes the app.
- */
-const MOST_PIXELS = 25_000_000;
 /**
  * The errors of a picture that the server sends but the app refuses: it is too large, can't be
  * drawn, or isn't the one that was asked for. Another download would probably be for nothing.
@@ -41,26 +26,19 @@ const REFUSED = ['ERR_AVATAR_SIZE', 'ERR_AVATAR_IMAGE', 'ERR_AVATAR_OTHER'];
  */
 const FIRST_PAUSE_MS = 60_000;
 
-interface AvatarFilesPorts {
-  loadImage(): Promise<{
-    /** Reads the width and height of a picture. Rejects if the file isn't one. */
-    imageSize(uri: string): Promise<{ width: number; height: number }>;
-  }>;
+interface AvatarFilesPorts extends AvatarDownload {
   peekAvatarUri(key: AvatarRef): string | undefined;
-  presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
 }
 
 /**
  * Downloads and stores the avatars of people and groups that an identity sees. Only valid pictures
  * are stored.
  */
-export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: AvatarFilesPorts) {
+export function createAvatarFiles(ports: AvatarFilesPorts) {
+  const { copyAvatar, downloadAvatar, peekAvatarUri } = ports;
   const preparations = new Map<string, { file: Promise<string>; controller: AbortController }>();
   /** The refused pictures. The keys are the files that they would have had. */
   const refusals = new Map<string, { error: unknown; pause: number; until: number }>();
-  let temporaryFiles = 0;
-
-  const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
 
   function avatarFileUri(account: DidHex, key: AvatarRef): string | null {
     const [owner, hash] = [avatarId(account), avatarHash(key)];
@@ -70,19 +48,6 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
   function readAvatarFile(account: DidHex, key: AvatarRef): string | null {
     const file = avatarFileUri(account, key);
     return file && isUsableFile(file) ? file : null;
-  }
-
-  /** Rejects if the file isn't a picture that the phone can draw. Returns its bytes. */
-  async function checkPicture(uri: string): Promise<Uint8Array> {
-    const bytes = await fileSystem.readAsync(uri);
-    const told = pictureSize(bytes);
-    if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
-    const { imageSize } = await loadImage();
-    const { width, height } = await imageSize(uri).catch((error) => {
-      throw new CodedError('ERR_AVATAR_IMAGE', messageOf(error));
-    });
-    if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
-    return bytes;
   }
 
   async function prepare(account: DidHex, key: AvatarRef, signal: AbortSignal): Promise<string> {
@@ -97,7 +62,7 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
     for (let attempt = 0; ; attempt += 1) {
       checkWanted(signal);
       try {
-        await download(file, key, signal);
+        await downloadAvatar(file, key, signal);
         return file;
       } catch (error) {
         logFailure('[avatar-files] download failed', { ref: key, attempt: attempt + 1 })(error);
@@ -128,14 +93,7 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
       if (!source) continue;
       try {
         if (!isUsableFile(source)) continue;
-        await checkPicture(source);
-        checkWanted(signal);
-        const temporary = temporaryFor(file);
-        await withTemporaryFile(temporary, '[avatar-files] adopt cleanup failed', async () => {
-          await fileSystem.copy(source, temporary);
-          checkWanted(signal);
-          fileSystem.move(temporary, file);
-        });
+        await copyAvatar(source, file, key, signal);
         return true;
       } catch (error) {
         if (signal.aborted) throw error;
@@ -143,47 +101,6 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
       }
     }
     return false;
-  }
-
-  function download(file: string, key: AvatarRef, signal: AbortSignal): Promise<void> {
-    const temporary = temporaryFor(file);
-    let transfer: Transfer | undefined;
-    let isTooLarge = false;
-
-    const work = async (isOver: () => boolean) => {
-      const url = await presignMedia(key, 'get');
-      if (isOver()) return;
-      transfer = fileSystem.download(url, temporary, {
-        foreground: true,
-        onProgress(received, total) {
-          isTooLarge = Math.max(received, total) > MOST_BYTES;
-          if (isTooLarge) void transfer?.cancel().catch(() => {});
-        },
-      });
-      const status = (await transfer.response)?.status;
-      if (isTooLarge) throw new CodedError('ERR_AVATAR_SIZE');
-      if (!status || status < 200 || status > 299) {
-        throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
-      }
-      if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
-      // The name of a picture is its hash. Without this check, the server could show any picture as
-      // that of a person.
-      const hash = bytesToHex(primitives.sha256(await checkPicture(temporary)));
-      if (hash !== avatarHash(key)) throw new CodedError('ERR_AVATAR_OTHER');
-    };
-
-    return withTemporaryFile(temporary, '[avatar-files] cleanup failed', async () => {
-      try {
-        await withinTime(work, signal);
-      } catch (error) {
-        // Once the download is cancelled, nothing is written any more, so the temporary file can be
-        // deleted.
-        await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
-        throw error;
-      }
-      checkWanted(signal);
-      fileSystem.move(temporary, file);
-    });
   }
 
   function cancelAvatarDownloads(account: DidHex): void {
@@ -209,6 +126,11 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
       });
       preparations.set(id, { file, controller });
       return file;
+    },
+
+    async removeFalseAvatar(account: DidHex, key: AvatarRef): Promise<void> {
+      const file = readAvatarFile(account, key);
+      if (file) await removeIfFalse(file, key);
     },
 
     removeAvatarFile(account: DidHex, key: AvatarRef): void {
@@ -246,29 +168,4 @@ export function createAvatarFiles({ loadImage, peekAvatarUri, presignMedia }: Av
       fileSystem.remove(seenAvatarFolder(owner));
     },
   };
-}
-
-function checkWanted(signal: AbortSignal): void {
-  if (signal.aborted) throw new CodedError('ERR_AVATAR_CANCELLED');
-}
-
-/** Runs a download with a time limit. Rejects when the time is over or the signal aborts. */
-async function withinTime(
-  task: (isOver: () => boolean) => Promise<void>,
-  signal: AbortSignal,
-): Promise<void> {
-  const end = new AbortController();
-  const abort = () => end.abort();
-  signal.addEventListener('abort', abort);
-  if (signal.aborted) abort();
-
-  const over = wait(AVATAR_DOWNLOAD_TIMEOUT_MS, end.signal).then(() => {
-    throw new CodedError(signal.aborted ? 'ERR_AVATAR_CANCELLED' : 'ERR_AVATAR_TIMEOUT');
-  });
-  try {
-    await Promise.race([task(() => end.signal.aborted), over]);
-  } finally {
-    signal.removeEventListener('abort', abort);
-    abort();
-  }
 }

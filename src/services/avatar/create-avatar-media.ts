@@ -7,11 +7,12 @@ import { primitives } from '@/platform/primitives';
 import { fileSystem } from '@/platform/storage/file-system';
 import { logRefusal } from '@/services/http/refusals';
 import type { presignMedia } from '@/services/media/objects/media-gateway';
-import type { downloadToFile, uploadFileRaw } from '@/services/media/objects/media-io';
+import type { uploadFileRaw } from '@/services/media/objects/media-io';
 import { bytesToHex } from '@/services/store/bytes';
 import type * as localCache from './avatar-local-cache';
 import { avatarId, looseAvatarFile, ownAvatarFolder } from './avatar-places';
 import { type AvatarRef, avatarKey, isBuiltinAvatarUri } from './avatar-ref';
+import { type AvatarDownload, removeIfFalse } from './create-avatar-download';
 
 /**
  * Pauses between attempts to load the user's own picture. Other pictures are tried again the next
@@ -23,7 +24,7 @@ interface AvatarMediaPorts {
   drawAvatar(file: string): Promise<string>;
   presignMedia: typeof presignMedia;
   uploadFileRaw: typeof uploadFileRaw;
-  downloadToFile: typeof downloadToFile;
+  downloadAvatar: AvatarDownload['downloadAvatar'];
   ownAvatars: typeof localCache;
 }
 
@@ -35,7 +36,7 @@ export function createAvatarMedia({
   drawAvatar,
   presignMedia,
   uploadFileRaw,
-  downloadToFile,
+  downloadAvatar,
   ownAvatars,
 }: AvatarMediaPorts) {
   const files = new Map<AvatarRef, string>();
@@ -69,15 +70,23 @@ export function createAvatarMedia({
     return () => clearings.get(owner) === begun;
   }
 
+  /** The user's own picture, if it is stored. */
+  async function findOwn(key: AvatarRef, owner: DidHex): Promise<string | null> {
+    const file = owner ? ownAvatars.readOwnAvatar(owner, key) : null;
+    return file && ((await removeIfFalse(file, key)) ? null : file);
+  }
+
+  async function download(key: AvatarRef): Promise<string> {
+    const file = looseAvatarFile(key);
+    await downloadAvatar(file, key, new AbortController().signal);
+    return file;
+  }
+
   /** Loads a picture from this device or the server. Resolves to whether that was possible. */
   const find = (key: AvatarRef, owner: DidHex): Promise<boolean> =>
     searches.run(key, async () => {
       try {
-        const own = owner && ownAvatars.readOwnAvatar(owner, key);
-        setFile(
-          key,
-          own || (await downloadToFile(await presignMedia(key, 'get'), looseAvatarFile(key))),
-        );
+        setFile(key, (await findOwn(key, owner)) ?? (await download(key)));
         return true;
       } catch (error) {
         logRefusal('[avatar] 头像解析失败:', { key })(error);
@@ -117,8 +126,9 @@ export function createAvatarMedia({
         const isCurrent = untilCleared(owner);
         const last = await ownAvatars
           .readLastOwnAvatar(owner)
+          .then((found) => found && findOwn(found.key, owner))
           .catch(logFailure('[avatar] 读取本人头像本地缓存失败:'));
-        if (last && isCurrent() && !fallbacks.has(owner)) setFallback(owner, last.uri);
+        if (last && isCurrent() && !fallbacks.has(owner)) setFallback(owner, last);
       }),
 
     /**

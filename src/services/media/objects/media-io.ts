@@ -89,11 +89,6 @@ export async function uploadFileRaw(url: string, file: string): Promise<void> {
   await success(fileSystem.upload(file, url, { method: 'PUT' }), 'UPLOAD', '头像上传');
 }
 
-export async function downloadToFile(url: string, file: string): Promise<string> {
-  await success(fileSystem.download(url, file, { foreground: true }), 'DOWNLOAD', '头像下载');
-  return file;
-}
-
 async function success(
   { response }: Transfer,
   kind: 'UPLOAD' | 'DOWNLOAD',

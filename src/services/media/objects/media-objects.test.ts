@@ -7,7 +7,7 @@ import { ed25519Verify } from '@/services/crypto/primitives';
 import { b64ToBytes, utf8 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
 import { mediaKey, presignMedia } from './media-gateway';
-import { downloadCiphertext, downloadToFile, uploadCiphertext, uploadFileRaw } from './media-io';
+import { downloadCiphertext, uploadCiphertext, uploadFileRaw } from './media-io';
 
 /**
  * The body of the last upload. The server stores it and answers with the status in the request's
@@ -57,12 +57,11 @@ test('a refusal has a code, and leaves no file behind', async () => {
 });
 
 test('pictures travel as files', async () => {
-  const [source, target] = ['a', 'b'].map((name) => `${fileSystem.documentFolder}${name}`);
-  fileSystem.write(source ?? '', utf8('picture'));
-  await uploadFileRaw(`${base}/200`, source ?? '');
-  expect(await downloadToFile(`${base}/200`, target ?? '')).toBe(target);
-  expect(fileSystem.read(target ?? '')).toEqual(utf8('picture'));
-  await expect(uploadFileRaw(`${base}/403`, source ?? '')).rejects.toThrow('头像上传失败 HTTP 403');
+  const source = `${fileSystem.documentFolder}a`;
+  fileSystem.write(source, utf8('picture'));
+  await uploadFileRaw(`${base}/200`, source);
+  expect(await downloadCiphertext(`${base}/200`, 7)).toEqual(utf8('picture'));
+  await expect(uploadFileRaw(`${base}/403`, source)).rejects.toThrow('头像上传失败 HTTP 403');
 });
 
 test('an address is asked for with a signature over method and key', async () => {

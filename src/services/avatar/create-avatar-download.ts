@@ -1,0 +1,151 @@
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { pictureSize } from '@/lib/picture-size';
+import { wait } from '@/lib/wait';
+import { primitives } from '@/platform/primitives';
+import { fileSystem, type Transfer } from '@/platform/storage/file-system';
+import { withTemporaryFile } from '@/services/media/objects/temporary-file';
+import { bytesToHex } from '@/services/store/bytes';
+import { isUsableFile } from './avatar-places';
+import { type AvatarRef, avatarHash } from './avatar-ref';
+
+/** The timeout for one attempt, including the request for the download address. */
+export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
+/**
+ * The size of the largest file that is downloaded. Otherwise a single picture could use up the data
+ * plan of everybody who sees it.
+ */
+const MOST_BYTES = 10 * 1024 * 1024;
+/**
+ * Pictures with more pixels than this are refused. Even a small file can contain more pixels than
+ * fit into memory, which crashes the app.
+ */
+const MOST_PIXELS = 25_000_000;
+
+interface AvatarDownloadPorts {
+  loadImage(): Promise<{
+    /** Reads the width and height of a picture. Rejects if the file isn't one. */
+    imageSize(uri: string): Promise<{ width: number; height: number }>;
+  }>;
+  presignMedia(key: AvatarRef, method: 'get'): Promise<string>;
+}
+
+export type AvatarDownload = ReturnType<typeof createAvatarDownload>;
+
+/** Downloads the pictures of people and groups, and refuses false and harmful ones. */
+export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownloadPorts) {
+  let temporaryFiles = 0;
+
+  const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
+
+  /** Rejects if the file isn't a picture that the phone can draw, or isn't the one of `key`. */
+  async function checkAvatar(uri: string, key: AvatarRef): Promise<void> {
+    const bytes = await fileSystem.readAsync(uri);
+    const told = pictureSize(bytes);
+    if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
+    const { imageSize } = await loadImage();
+    const { width, height } = await imageSize(uri).catch((error) => {
+      throw new CodedError('ERR_AVATAR_IMAGE', messageOf(error));
+    });
+    if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
+    if (!isAvatar(bytes, key)) throw new CodedError('ERR_AVATAR_OTHER');
+  }
+
+  /** Takes over a picture that lies elsewhere on this device. Rejects if it is a false one. */
+  async function copyAvatar(
+    source: string,
+    file: string,
+    key: AvatarRef,
+    signal: AbortSignal,
+  ): Promise<void> {
+    await checkAvatar(source, key);
+    checkWanted(signal);
+    const temporary = temporaryFor(file);
+    await withTemporaryFile(temporary, '[avatar-files] adopt cleanup failed', async () => {
+      await fileSystem.copy(source, temporary);
+      checkWanted(signal);
+      fileSystem.move(temporary, file);
+    });
+  }
+
+  function downloadAvatar(file: string, key: AvatarRef, signal: AbortSignal): Promise<void> {
+    const temporary = temporaryFor(file);
+    let transfer: Transfer | undefined;
+    let isTooLarge = false;
+
+    const work = async (isOver: () => boolean) => {
+      const url = await presignMedia(key, 'get');
+      if (isOver()) return;
+      transfer = fileSystem.download(url, temporary, {
+        foreground: true,
+        onProgress(received, total) {
+          isTooLarge = Math.max(received, total) > MOST_BYTES;
+          if (isTooLarge) void transfer?.cancel().catch(() => {});
+        },
+      });
+      const status = (await transfer.response)?.status;
+      if (isTooLarge) throw new CodedError('ERR_AVATAR_SIZE');
+      if (!status || status < 200 || status > 299) {
+        throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
+      }
+      if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
+      await checkAvatar(temporary, key);
+    };
+
+    return withTemporaryFile(temporary, '[avatar-files] cleanup failed', async () => {
+      try {
+        await withinTime(work, signal);
+      } catch (error) {
+        // Once the download is cancelled, nothing is written any more, so the temporary file can be
+        // deleted.
+        await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
+        throw error;
+      }
+      checkWanted(signal);
+      fileSystem.move(temporary, file);
+    });
+  }
+
+  return { copyAvatar, downloadAvatar };
+}
+
+/**
+ * Whether these are the bytes of the picture, which is named after their hash. Without this check,
+ * the server could show any picture as that of a person.
+ */
+const isAvatar = (bytes: Uint8Array, key: AvatarRef): boolean =>
+  bytesToHex(primitives.sha256(bytes)) === avatarHash(key);
+
+/**
+ * Deletes a stored picture that isn't the one of `key`, and returns whether it has. Earlier versions
+ * of the app took whatever the server gave for the user's own picture.
+ */
+export async function removeIfFalse(file: string, key: AvatarRef): Promise<boolean> {
+  if (isAvatar(await fileSystem.readAsync(file), key)) return false;
+  fileSystem.remove(file);
+  return true;
+}
+
+export function checkWanted(signal: AbortSignal): void {
+  if (signal.aborted) throw new CodedError('ERR_AVATAR_CANCELLED');
+}
+
+/** Runs a download with a time limit. Rejects when the time is over or the signal aborts. */
+async function withinTime(
+  task: (isOver: () => boolean) => Promise<void>,
+  signal: AbortSignal,
+): Promise<void> {
+  const end = new AbortController();
+  const abort = () => end.abort();
+  signal.addEventListener('abort', abort);
+  if (signal.aborted) abort();
+
+  const over = wait(AVATAR_DOWNLOAD_TIMEOUT_MS, end.signal).then(() => {
+    throw new CodedError(signal.aborted ? 'ERR_AVATAR_CANCELLED' : 'ERR_AVATAR_TIMEOUT');
+  });
+  try {
+    await Promise.race([task(() => end.signal.aborted), over]);
+  } finally {
+    signal.removeEventListener('abort', abort);
+    abort();
+  }
+}
