@@ -57,7 +57,7 @@ export function startKeyPhones() {
     if (!session) throw new Error('not signed in');
 
     const keyring = await import('@/services/groups/keys/group-keyring');
-    const { putSteppedKeys } = await import('@/services/groups/keys/doubtful-keys');
+    const { putDerivedKeys } = await import('@/services/groups/keys/unconfirmed-keys');
     const { getGk } = await import('@/services/groups/privacy/privacy-gk');
     const { readPrivacyInviteLink } = await import(
       '@/services/groups/privacy/privacy-invite-store'
@@ -72,6 +72,9 @@ export function startKeyPhones() {
     const { createGroupKeyFlows } = await import('@/services/relay/groups/keys/group-key-flows');
     const { bytesToHex, hexToBytes } = await import('@noble/hashes/utils.js');
     const { bodyOf } = await import('@/lib/did');
+    const { readyAnnouncement } = await import(
+      '@/services/groups/announcements/announcement-service'
+    );
 
     const names = new Map<string, string>();
     const authSnapshot = () => ({ loggedIn: true, did, gen: 1 });
@@ -121,7 +124,7 @@ export function startKeyPhones() {
        * replaces it if it turns out to be wrong.
        */
       stepTo: (groupId: string, epoch: number, key: Uint8Array) =>
-        putSteppedKeys(did, groupId, [{ epoch, key }], false),
+        putDerivedKeys(did, groupId, [{ epoch, key }], false),
       async identityIn(groupId: string) {
         const identity = await getGk(did, groupId);
         if (!identity) throw new Error('no member');
@@ -166,7 +169,7 @@ export function startKeyPhones() {
         announcements: {
           refreshAnnouncement: async () => {},
           resealAnnouncementIfNeeded: async () => {},
-          readyAnnouncement: async () => {},
+          readyAnnouncement,
         },
         lookUpNameForOthers: async (who: Did) => `${bodyOf(who).slice(0, 3)}`,
         async sendPlaintext(to: Did, frame: Uint8Array, { messageType }: { messageType: number }) {

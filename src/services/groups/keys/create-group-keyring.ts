@@ -36,7 +36,8 @@ export function createGroupKeyring(store: SecretStore) {
   /** Cached keys. Each message needs one, and a phone's secure store takes milliseconds to read. */
   const rings = new Map<string, Promise<GroupKeyRing>>();
 
-  async function read(did: Did, groupId: string): Promise<GroupKeyRing> {
+  /** The keys of a group that this device has. Fails if they can't be read. */
+  async function readGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
     const key = keyOf(did, groupId);
     const known = rings.get(key);
     if (known) return known;
@@ -65,7 +66,7 @@ export function createGroupKeyring(store: SecretStore) {
     next: (ring: GroupKeyRing) => GroupKeyRing,
   ): Promise<GroupKeyRing> =>
     inTurn(keyOf(did, groupId), async () => {
-      const ring = await read(did, groupId);
+      const ring = await readGroupKeyRing(did, groupId);
       const changed = next(ring);
       if (changed !== ring) await write(did, groupId, changed);
       return changed;
@@ -76,7 +77,9 @@ export function createGroupKeyring(store: SecretStore) {
    * read.
    */
   async function loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
-    const ring = await read(did, groupId).catch(logFailure('[group-keyring] load 失败:'));
+    const ring = await readGroupKeyRing(did, groupId).catch(
+      logFailure('[group-keyring] load 失败:'),
+    );
     return ring ?? emptyKeyRing();
   }
 
@@ -102,6 +105,7 @@ export function createGroupKeyring(store: SecretStore) {
   }
 
   return {
+    readGroupKeyRing,
     loadGroupKeyRing,
     putGroupKeys,
     heldGroupKeys,

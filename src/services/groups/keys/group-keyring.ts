@@ -4,6 +4,7 @@ import { createGroupKeyring } from './create-group-keyring';
 export { GroupKeyConflictError, type GroupKeyRing } from './create-group-keyring';
 
 export const {
+  readGroupKeyRing,
   loadGroupKeyRing,
   saveGroupKeyRing,
   putGroupKeys,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
-import { putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
+import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
 import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
@@ -75,7 +75,7 @@ test('who has joined meanwhile is asked for once an epoch, and not for a strange
 
 test('what the key of a member does not open waits for that of the owner', async () => {
   const { groupId, receive } = await setUp();
-  await putMembersKey(ME, groupId, 2, new Uint8Array(32).fill(9));
+  await putGivenKey(ME, groupId, { epoch: 2, key: new Uint8Array(32).fill(9) }, 'ben');
   expect(await receive(2)).toEqual({ status: 'held', keyEpoch: 2 });
   await expect(receive(2, { ...sender, seq: 2 })).rejects.toThrow();
   const [key] = stepChain(KEY, 1, 2, groupId);

@@ -17,6 +17,7 @@ import { createNormalIntake } from './messages/normal-intake';
 import { createNormalSenders } from './messages/normal-senders';
 import { createPrivacyIntake } from './messages/privacy-intake';
 import { createPrivacySenders } from './messages/privacy-senders';
+import { createTextRepeats } from './messages/text-repeats';
 
 export type GroupFlows = ReturnType<typeof createGroupFlows>;
 
@@ -37,7 +38,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
   const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline });
-  const normalSenders = createNormalSenders({
+  const { repeatText, ...normalSenders } = createNormalSenders({
     account,
     groupStore,
     groupTransport,
@@ -72,6 +73,10 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     followNews: (groupId) => history.followNews(groupId),
   });
   const privacy = createPrivacyIntake({ account, chats, groupStore, keys });
+  const { repeatPrivacyText, ...privacySenders } = createPrivacySenders({
+    ...{ account, groupStore, epochs, keys },
+  });
+  const repeatLostTexts = createTextRepeats({ account, chats, repeatText, repeatPrivacyText });
   const reviewLiveTexts = createLiveTextReview({
     ...{ account, chats, groupStore, findRefused, findStored },
   });
@@ -86,6 +91,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     normal,
     privacy,
     reviewLiveTexts,
+    repeatLostTexts,
   });
   const { askStore, followNews: _, forgetPulls, pullWithMembers: __, ...pulls } = history;
   const topics = createGroupTopics({
@@ -100,7 +106,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
 
   return {
     ...normalSenders,
-    ...createPrivacySenders({ account, groupStore, epochs, keys }),
+    ...privacySenders,
     ...broadcasts,
     ...topics,
     ...pulls,

@@ -1,7 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { limitTime } from '@/lib/limit-time';
-import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
@@ -20,6 +20,8 @@ export const LOOK_MS = 5000;
 const KEY_MS = 15_000;
 const POLL_MS = 500;
 
+/** The error of a text that can't be sent yet because this device has no key of the group. */
+export const NO_KEY = 'ERR_NO_GROUP_KEY';
 /**
  * The error of a text that can't be sent yet: the group has a newer key than this device, and a
  * removed member may have the older one.
@@ -39,8 +41,9 @@ interface GroupEpoch {
    */
   readMembers(): Promise<readonly { status: MemberStatus }[]>;
   /**
-   * Whether this device has the key of the epoch, or can derive it from an older one. Also true if
-   * it has no key of the group at all, because sending then fails anyway.
+   * Whether this device has the key of the epoch, or can derive it from an older one. Fails with
+   * `NO_KEY` if it has no key of the group at all: the one that arrives next may be old, and must
+   * be checked, too.
    */
   isReached(epoch: number): Promise<boolean>;
   askForKey(epoch: number): void;
@@ -58,33 +61,23 @@ interface EpochCatchUpPorts {
   isPhoneOffline(): boolean;
 }
 
-interface Group {
-  /**
-   * The request for the group's newest epoch, which all texts wait for before they are sent.
-   * Undefined if the next text has to ask the store again.
-   */
-  look: Promise<void> | undefined;
-  /**
-   * The group's newest known epoch right after this device last asked the store for it. If a newer
-   * one has become known since, the device asks again before it sends the user's next text.
-   */
-  seenEpoch: number;
-  /**
-   * The epoch for whose key one of the user's texts has already waited in vain. Texts that the user
-   * sends later don't wait for it again.
-   */
-  awaitedEpoch: number | undefined;
-  /**
-   * Whether one of the user's texts couldn't be sent because this device lacked the group's new
-   * key. False again after each reconnection.
-   */
-  isSilent: boolean;
-  /**
-   * Runs the checks for a newer group key one after another. Otherwise a text could be sent before
-   * an earlier one that still waits for that key.
-   */
-  inTurn: ReturnType<typeof createQueue>;
-}
+/**
+ * What this device knows about a group's newest key:
+ *
+ *     unasked ... nothing; the next text asks the store
+ *     asking .... texts wait for `answer`
+ *     open ...... texts go out, until a newer epoch than `epoch` becomes known
+ *     unsure .... the same, but the store hasn't answered, so there may be a newer key already
+ *     silent .... a removed member may have this device's key; each text asks the store again
+ *
+ * `missed` is the epoch for whose key a text has already waited in vain. Later texts don't wait for
+ * it again.
+ */
+type GroupState = { missed?: number | undefined } & (
+  | { name: 'unasked' | 'silent' }
+  | { name: 'asking'; answer: Promise<void> }
+  | { name: 'open' | 'unsure'; epoch: number }
+);
 
 export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
 
@@ -101,28 +94,38 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  * tells it the same.
  */
 export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
-  const groups = new Map<string, Group>();
+  const states = new Map<string, GroupState>();
+  /**
+   * Asks about a group only after earlier questions about it have ended. Otherwise a text could be
+   * sent before an earlier one that still waits for the new key.
+   */
+  const inTurn = createKeyedQueue();
 
-  function groupOf(groupId: string): Group {
-    const group = groups.get(groupId) ?? {
-      ...{ look: undefined, seenEpoch: 0, awaitedEpoch: undefined, isSilent: false },
-      inTurn: createQueue(),
-    };
-    groups.set(groupId, group);
-    return group;
+  const stateOf = (groupId: string): GroupState => states.get(groupId) ?? { name: 'unasked' };
+
+  /** Whether the next text has to ask the store which key is the newest. */
+  function mustAsk(groupId: string): boolean {
+    const state = stateOf(groupId);
+    if (state.name === 'asking') return false;
+    return !('epoch' in state) || knownEpoch(groupId) > state.epoch;
   }
 
-  async function look(groupId: string, store: GroupEpoch): Promise<void> {
-    let failure: unknown;
+  /**
+   * Asks the store for the group's newest epoch, and waits for its key. Returns the state in which
+   * texts may be sent, or fails if they may not.
+   */
+  async function look(groupId: string, store: GroupEpoch): Promise<GroupState> {
+    let name: 'open' | 'unsure' = 'open';
     await inTime(store.read()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
-      failure = error;
+      logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) })(error);
+      if (isPhoneOffline()) throw error;
+      // The newest epoch that was known before counts.
+      name = 'unsure';
     });
-    // If the store hasn't answered, the newest epoch that was known before counts.
     const epoch = knownEpoch(groupId);
-    groupOf(groupId).seenEpoch = epoch;
     if (!(await store.isReached(epoch))) await reach(groupId, epoch, store);
-    if (failure) throw failure;
+    return { name, epoch };
   }
 
   /**
@@ -130,14 +133,13 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
    * may have the key that this device holds.
    */
   async function reach(groupId: string, epoch: number, store: GroupEpoch): Promise<void> {
-    const group = groupOf(groupId);
     const members = await inTime(store.readMembers()).catch((error) => {
       if (hasCode(error, 'ERR_NOT_MEMBER')) throw error;
       logFailure('[group] members unknown:', { group: groupId.slice(0, 8) })(error);
     });
     if (await store.isReached(epoch)) return;
-    if (group.awaitedEpoch !== epoch) {
-      group.awaitedEpoch = epoch;
+    if (stateOf(groupId).missed !== epoch) {
+      states.set(groupId, { ...stateOf(groupId), missed: epoch });
       store.askForKey(epoch);
       for (let ms = 0; ms < KEY_MS; ms += POLL_MS) {
         await pause(POLL_MS);
@@ -146,17 +148,35 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
     }
     // If nobody was removed from the group, the text may be sent with the old key.
     if (members && !members.some(({ status }) => status === 'removed')) return;
-    group.isSilent = true;
     store.noteMiss(epoch);
     throw new CodedError(KEY_REPLACED, `[group] ${groupId} 群钥未就绪, epoch ${epoch}`);
   }
+
+  function ask(groupId: string, store: GroupEpoch): Promise<void> {
+    /** Ends the state "asking", unless the next text has to ask again in any case. */
+    function end(next: GroupState): void {
+      const state = stateOf(groupId);
+      const isLatest = state.name === 'asking' && state.answer === answer;
+      if (isLatest) states.set(groupId, { ...next, missed: state.missed });
+    }
+    const answer = inTurn(groupId, () => look(groupId, store)).then(end, (error) => {
+      end({ name: hasCode(error, KEY_REPLACED) ? 'silent' : 'unasked' });
+      throw error;
+    });
+    states.set(groupId, { name: 'asking', answer, missed: stateOf(groupId).missed });
+    return answer;
+  }
+
+  const forget = (groupId: string): void => {
+    states.set(groupId, { name: 'unasked', missed: stateOf(groupId).missed });
+  };
 
   return {
     /**
      * Called before each text, edit or reaction that is sent to the group. Waits until this device
      * has the key of the group's newest known epoch. Fails in these cases:
      *
-     * - The key doesn't come, and a removed member may have the older one.
+     * - The device has no key of the group, or only one that a removed member may have.
      * - This user is no longer a member of the group. The others would ignore the message.
      * - There is no network. The message would otherwise be sent later without this check.
      * - Another identity has signed in meanwhile.
@@ -166,41 +186,35 @@ export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: Epoc
       // joins, although a new epoch begins. So the epoch doesn't tell whether this device lacks a
       // newer key, and texts don't wait for one.
       if (!GROUP_KEY_STEP) return;
-      const log = logFailure('[group] epoch unknown:', { group: groupId.slice(0, 8) });
-      const group = groupOf(groupId);
-      const isOffline = isPhoneOffline();
-      const hasNews = knownEpoch(groupId) > group.seenEpoch;
-      if (isOffline || hasNews) group.look = undefined;
-      const unlessFutile = (error: unknown) => {
-        const isFinal = hasCode(error, 'ERR_NOT_MEMBER') || hasCode(error, KEY_REPLACED);
-        if (!isFinal && !isOffline) return log(error);
-        // All texts to this group wait for `look`, which has failed. The next text that the user
-        // sends asks the store again, because by then the user may be a member again, the key may
-        // have arrived, or the phone may be online.
-        group.look = undefined;
-        throw error;
-      };
-      group.look ??= group.inTurn(() => look(groupId, store)).catch(unlessFutile);
-      await group.look;
+      if (isPhoneOffline() || mustAsk(groupId)) await ask(groupId, store);
+      else {
+        const state = stateOf(groupId);
+        if (state.name === 'asking') await state.answer;
+      }
       if (!account.sameAccount(session)) throw new Error('group text account changed');
     },
+
+    /**
+     * Whether the store hasn't said yet which key of the group is the newest, although texts are
+     * already sent.
+     */
+    isUnsure: (groupId: string): boolean => stateOf(groupId).name === 'unsure',
 
     /**
      * Handles the error of a text that couldn't be sent. The group may have a newer key by now, so
      * the next attempt first asks the store which key is current.
      */
     doubt: (groupId: string) => (error: unknown) => {
-      groupOf(groupId).look = undefined;
+      forget(groupId);
       throw error;
     },
 
     forgetLooks(): void {
-      for (const group of groups.values()) {
-        group.look = undefined;
+      for (const [groupId, { name }] of states) {
         // This user couldn't write to the group because its new key was missing. The next text that
         // they send waits for the key again: the sync after a reconnection may bring it.
-        if (group.isSilent) group.awaitedEpoch = undefined;
-        group.isSilent = false;
+        if (name === 'silent') states.delete(groupId);
+        else forget(groupId);
       }
     },
   };

@@ -56,6 +56,7 @@ function setUp(groupIds = [newGroupId()]) {
   const snapshot = vi.fn((): object[] => []);
   const history = createGroupHistory({
     account,
+    async repeatLostTexts() {},
     chats: {
       ...{ isAllWritten, snapshot },
       ...{ beginMergeBatch() {}, endMergeBatch() {}, flushMergeBatch() {} },

@@ -55,6 +55,8 @@ interface GroupHistoryPorts
   normal: Pick<NormalIntake, 'readerOf'>;
   privacy: Pick<PrivacyIntake, 'readerOf'>;
   reviewLiveTexts(groupId: string, isOver: boolean): Promise<void>;
+  /** Sends own texts again that nobody could read. Never fails. */
+  repeatLostTexts(groupId: string): Promise<void>;
 }
 
 export type GroupHistory = ReturnType<typeof createGroupHistory>;
@@ -126,6 +128,8 @@ export function createGroupHistory(ports: GroupHistoryPorts) {
       ...open,
     });
     void reviewDoubts(groupId);
+    // The pull may have shown that this device has used a false key.
+    void ports.repeatLostTexts(groupId);
     return account.sameAccount(session);
   }
 

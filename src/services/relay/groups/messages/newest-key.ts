@@ -1,6 +1,5 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
-import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import {
   chainPosition,
   type GroupKind,
@@ -10,6 +9,7 @@ import {
 } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
+import { putDerivedKeys } from '@/services/groups/keys/unconfirmed-keys';
 
 interface Joins {
   kind: GroupKind;
@@ -33,6 +33,6 @@ export async function newestGroupKey(
   if (!GROUP_KEY_STEP || !current || newest <= position) return current;
   if (!isSteppedTo(position, newest, isJoinEpoch)) return current;
   const chain = stepChain(current.key, position, newest, groupId);
-  await putSteppedKeys(did, groupId, chain, isOwner);
+  await putDerivedKeys(did, groupId, chain, isOwner);
   return currentGroupKey(did, groupId);
 }

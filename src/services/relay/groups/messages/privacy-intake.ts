@@ -4,14 +4,21 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { hasCode, logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import {
   adoptByProof,
   heldMessageDisposition,
   isInReach,
 } from '@/services/groups/keys/group-key-chain';
-import { getGroupKey, heldGroupKeys, putGroupKeys } from '@/services/groups/keys/group-keyring';
+import { getGroupKey, heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import {
+  isKeyConfirmed,
+  isKeyUnconfirmed,
+  keysToTry,
+  noteOpened,
+  noteUnopened,
+  putDerivedKeys,
+} from '@/services/groups/keys/unconfirmed-keys';
 import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
@@ -47,6 +54,7 @@ interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 
     GroupKeyFlows,
     | 'answerPrivacyKeyReq'
     | 'claimPrivacyKeyUpdate'
+    | 'keepPrivacyKeys'
     | 'noteMissingPrivacyKey'
     | 'noteStoredKeyUpdate'
     | 'takePrivacyAnnouncementKey'
@@ -91,13 +99,12 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     keys.noteStoredKeyUpdate(to.groupId, update);
     const { keyEpoch } = update;
     const { did } = to.session;
-    if (await isKeyCertain(did, to.groupId, keyEpoch)) return 'done';
-    const heldKey = () => getGroupKey(did, to.groupId, keyEpoch);
-    const former = await heldKey();
+    if (await isKeyConfirmed(did, to.groupId, keyEpoch)) return 'done';
+    const former = await keysToTry(did, to.groupId, keyEpoch);
     const outcome = await keys.claimPrivacyKeyUpdate(message, false);
     if (outcome === 'wait') return { held: keyEpoch };
-    const key = await heldKey();
-    return key && !(former && equals(former, key)) ? 'key' : 'done';
+    const isNew = (key: Uint8Array) => !former.some((each) => equals(each, key));
+    return (await keysToTry(did, to.groupId, keyEpoch)).some(isNew) ? 'key' : 'done';
   }
 
   /** Applies a receipt. One that can't be decrypted is dropped. */
@@ -148,7 +155,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const chain = known ?? stepWith(await readRoster().catch(nobody));
     if (!chain || !(await isCurrent(to))) return null;
 
-    await putGroupKeys(session.did, groupId, chain);
+    await putDerivedKeys(session.did, groupId, chain, true);
     const key = chain.at(-1)?.key ?? null;
     // If this device already had a newer key, no text in its outbox has waited for the key that was
     // just derived.
@@ -164,6 +171,12 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   async function hold(keyEpoch: number, message: Message, to: Recipient): Promise<Intake> {
     const { groupId, identity } = to;
     if (await mayGetKey(keyEpoch, cachedPrivacyRoster(groupId, identity), to)) {
+      // If the message shows that this owner's key is false, this asks for the right one, and
+      // finally makes a new one.
+      const log = logFailure('[privacy] disputed key not settled:');
+      if (groupStore.getMyGroup(groupId)?.role === 'owner') {
+        keys.keepPrivacyKeys(groupId).catch(log);
+      }
       return { held: keyEpoch };
     }
     if (!isSinceJoining(groupStore, groupId, message)) return 'done';
@@ -194,11 +207,18 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       message,
       bytesToHex(identity.sign.publicKey),
       async (_, keyEpoch, opens) => {
-        const key = await getGroupKey(session.did, groupId, keyEpoch);
-        // Whether the message can't be decrypted because this device has a false key, which a
-        // member may have sent. The message itself may be fine.
-        const isFalse = key && (await isKeyInDoubt(session.did, groupId, keyEpoch)) && !opens(key);
-        return isFalse ? null : key;
+        const { did } = session;
+        const known = await keysToTry(did, groupId, keyEpoch);
+        if (!(await isKeyUnconfirmed(did, groupId, keyEpoch))) return known[0] ?? null;
+        // If no key fits, this device may only have false ones, which members have sent. The
+        // message itself may be fine.
+        const key = known.find(opens);
+        const { sender } = readHead(message, groupId);
+        const isOwn = sender === bytesToHex(identity.sign.publicKey);
+        if (isOwn) return key ?? null;
+        if (key) await noteOpened(did, groupId, { epoch: keyEpoch, key }, sender);
+        else await noteUnopened(did, groupId, keyEpoch, sender);
+        return key ?? null;
       },
       GROUP_KEY_STEP ? (_, ...proof) => adopt(to, ...proof, readRoster) : undefined,
     );

@@ -7,7 +7,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
 
-interface RefusedTextsPorts {
+export interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
@@ -27,7 +27,7 @@ interface RefusedTextsPorts {
   isStored(session: DeviceSession, groupId: string, text: MessageOrder): Promise<boolean>;
 }
 
-interface OutgoingText {
+export interface OutgoingText {
   order: MessageOrder;
   /**
    * Whether this is another attempt to send the text. The first one may have reached the relay,

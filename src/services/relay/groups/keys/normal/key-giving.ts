@@ -4,17 +4,17 @@ import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
-import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
-import { currentGroupKey, heldGroupKeys } from '@/services/groups/keys/group-keyring';
+import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import {
   noteOwedAdmissions,
   owedAdmissions,
   settleOwedAdmission,
 } from '@/services/groups/keys/owed-admissions';
 import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { putDerivedKeys, undisputedKeys } from '@/services/groups/keys/unconfirmed-keys';
 import { getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember, GroupMembership } from '@/services/groups/requests/group-types';
@@ -153,6 +153,9 @@ export function createKeyGiving(
     // Notes who still has to get the key, because the app may end or lose its connection before all
     // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
+    // Newcomers are sent the announcement's key, too. After a restart, this device has to read the
+    // announcement first.
+    await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     // Stops if another removal has begun to send a newer key. The members who get the key here may
     // still include the person that it removes.
     if (inDistribution.get(groupId) !== distribution) return;
@@ -175,10 +178,10 @@ export function createKeyGiving(
     const { sent } = await serveGroupKey(
       {
         selfDid: () => (account.sameAccount(session) ? self : null),
-        heldKeys: () => heldGroupKeys(self, groupId),
+        heldKeys: () => undisputedKeys(self, groupId),
         putKeys(_, keys) {
           const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-          return putSteppedKeys(self, groupId, keys, isOwner);
+          return putDerivedKeys(self, groupId, keys, isOwner);
         },
         members: () => cachedGroupMembers(groupId, self),
         async membership() {

@@ -11,15 +11,16 @@ import {
   applyAnnouncement,
   holdAnnouncementKey,
 } from '@/services/groups/announcements/announcement-reader';
-import {
-  isKeyInDoubt,
-  putMembersKey,
-  putOwnDevicesKey,
-  putOwnersKey,
-} from '@/services/groups/keys/doubtful-keys';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
-import { getGroupKey } from '@/services/groups/keys/group-keyring';
+import {
+  isKeyDisputed,
+  keysToTry,
+  mayGiveKey,
+  OWN_DEVICE,
+  putGivenKey,
+  putOwnersKey,
+} from '@/services/groups/keys/unconfirmed-keys';
 import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
@@ -28,6 +29,7 @@ import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import type { KeyGiving } from './key-giving';
+import type { KeyRecovery } from './key-recovery';
 import type { KeyRequests } from './key-requests';
 
 const KEY_LENGTH = 32;
@@ -48,10 +50,11 @@ export function createKeyIngest(
     recoveries: KeyRecoveries;
     requests: KeyRequests;
     giving: Pick<KeyGiving, 'giveWhatIsOwed'>;
+    recovery: Pick<KeyRecovery, 'settleDispute'>;
   },
 ) {
   const { account, chats, contactStore, contactsSync, groupStore, normalGroups } = ports;
-  const { recoveries, requests, giving } = neighbours;
+  const { recoveries, requests, giving, recovery } = neighbours;
   const groups = createSharedRuns<GroupRecord | null>();
   /**
    * The work that follows a new key: sending texts that waited for it, and fetching the group's
@@ -90,21 +93,14 @@ export function createKeyIngest(
   }
 
   /**
-   * Whether the sender may give this key. The owner always may. Members may only give keys that
-   * this device lacks and that the group really has. The user's other devices may also replace a
-   * key that may be false.
+   * Whether the sender may give this key. The owner always may. Members, and the user's other
+   * devices, may only give keys that the group really has, and for which this device has no better
+   * source than other members.
    */
-  async function mayGive(
-    self: Did,
-    sender: Did,
-    group: GroupRecord,
-    frame: KeyDistFrame,
-    isHeld: boolean,
-  ) {
+  async function mayGive(self: Did, sender: Did, group: GroupRecord, frame: KeyDistFrame) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
-    const isOwnDevice = bodyOf(sender) === bodyOf(self);
-    const isWanted = !isHeld || (isOwnDevice && (await isKeyInDoubt(self, groupId, keyEpoch)));
+    const isWanted = await mayGiveKey(self, groupId, keyEpoch, giverOf(sender, self));
     const isReal = GROUP_KEY_STEP ? keyEpoch <= group.keyEpoch : keyEpoch === group.keyEpoch;
     return isWanted && isReal && (await checkGroupMember(groupId, sender)).isMember;
   }
@@ -188,24 +184,25 @@ export function createKeyIngest(
             console.log(`[relay-service] stranger's group refused group=${groupId.slice(0, 8)}`);
             return;
           }
-          const former = await step(getGroupKey(self, groupId, keyEpoch));
-          if (!former || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
-          const isAllowed = await step(mayGive(self, sender, group, frame, !!former));
-          // Several members send a newcomer the same key. Once this device has it, `isAllowed` is
-          // only true for the group's owner, and the same key from other members is skipped.
-          if (!isAllowed && former && equals(former, frame.key)) return;
+          const former = await step(keysToTry(self, groupId, keyEpoch));
+          const isNews = !former.some((key) => equals(key, frame.key));
+          // A key that this device didn't have may decrypt messages that the others couldn't. So
+          // the group's messages are fetched again below, unless `followUps` has an entry.
+          if (isNews || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
+          const isAllowed = await step(mayGive(self, sender, group, frame));
+          if (!isAllowed && !isNews) return;
           const people = {
             self,
             sender,
             owner: group.ownerDid,
             allowed: isAllowed ? [sender] : [],
           };
-          // Nobody else may replace a key that the owner has sent. On the owner's device nobody may
-          // replace any key, because nobody else knows which one is right.
-          const isFinal = [sender, self].some((did) => bodyOf(did) === bodyOf(group.ownerDid));
-          const putKey = bodyOf(sender) === bodyOf(self) ? putOwnDevicesKey : putMembersKey;
+          const isByOwner = bodyOf(sender) === bodyOf(group.ownerDid);
+          const putKey: typeof putOwnersKey = isByOwner
+            ? putOwnersKey
+            : (did, id, epoch, key) => putGivenKey(did, id, { epoch, key }, giverOf(sender, self));
           const taken = await step(
-            ingestKeyDist(isFinal ? putOwnersKey : putKey, people, bytes).catch((error) => {
+            ingestKeyDist(putKey, people, bytes).catch((error) => {
               // Fails if a valid key couldn't be stored, for example on a locked phone, so that its
               // message is tried again.
               if (isAllowed && !hasCode(error, 'ERR_GROUP_KEY_CONFLICT')) throw error;
@@ -213,11 +210,6 @@ export function createKeyIngest(
             }),
           );
           if (!taken) return;
-          // If the new key replaces a wrong one, the group's messages are fetched again below,
-          // because the wrong key couldn't decrypt them. An entry in `followUps` would prevent
-          // that.
-          if (former && !equals(former, frame.key)) followUps.delete(entry);
-
           if (announcement) {
             await step(holdAnnouncementKey(self, groupId, announcement));
             await step(applyAnnouncement(self, groupId, group));
@@ -231,7 +223,10 @@ export function createKeyIngest(
             const failed = logFailure('[relay-service] own devices not told of the group:');
             tellOwnDevices(groupId, self).catch(failed);
           }
-          recoveries.clearKeyRecovery(groupId);
+          const isOwner = bodyOf(group.ownerDid) === bodyOf(self);
+          if (isOwner && (await step(isKeyDisputed(self, groupId, keyEpoch)))) {
+            await step(recovery.settleDispute(session, groupId));
+          } else recoveries.clearKeyRecovery(groupId);
           recoveries.allowNext(self, groupId, keyEpoch);
           await step(requests.noteReceived(session, groupId, keyEpoch));
           followUp(session, groupId, entry);
@@ -242,6 +237,9 @@ export function createKeyIngest(
     forgetFollowUps: (): void => followUps.clear(),
   };
 }
+
+const giverOf = (sender: Did, self: Did): string =>
+  bodyOf(sender) === bodyOf(self) ? OWN_DEVICE : bodyOf(sender);
 
 /** Decodes a message that hands out a group's key. Null for damaged bytes. */
 function decode(bytes: Uint8Array): KeyDistFrame | null {

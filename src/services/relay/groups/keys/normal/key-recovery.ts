@@ -1,10 +1,9 @@
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
-import { isKeyCertain, isKeyInDoubt } from '@/services/groups/keys/doubtful-keys';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
@@ -15,6 +14,11 @@ import {
   noteOwedRotation,
   sealingGroupKey,
 } from '@/services/groups/keys/owed-rotation';
+import {
+  isKeyConfirmed,
+  isKeyDisputed,
+  isKeyUnconfirmed,
+} from '@/services/groups/keys/unconfirmed-keys';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
@@ -44,6 +48,8 @@ interface KeyRecoveryDoors {
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
 
+export type KeyRecovery = ReturnType<typeof createKeyRecovery>;
+
 /**
  * Gets the keys that this device lacks in normal groups:
  *
@@ -52,8 +58,10 @@ type Step = <V>(work: Promise<V>) => Promise<V>;
  *     nobody has the current key .. the owner's device makes a new one
  *
  * An owner also counts as lacking the current key if none was made since a member was last removed.
- * Otherwise, after an interrupted removal, the removed member could read on. A member counts as
- * lacking it if a text has waited in vain for the key that replaces the held one.
+ * Otherwise, after an interrupted removal, the removed member could read on. The same holds if
+ * members have given the owner different keys: if no other device of the owner settles that, a new
+ * key does. A member counts as lacking the current key if a text has waited in vain for the key
+ * that replaces the held one.
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
@@ -89,9 +97,14 @@ export function createKeyRecovery(
   }
 
   /** Whether this device has the group's current key, or one from which it can be derived. */
-  async function isUpToDate(self: Did, { groupId, keyEpoch }: GroupRecord): Promise<boolean> {
+  async function isUpToDate(
+    self: Did,
+    { groupId, keyEpoch, ownerDid }: GroupRecord,
+  ): Promise<boolean> {
     const current = await sealingGroupKey(self, groupId);
-    if (!current) return false;
+    const isOwner = bodyOf(ownerDid) === bodyOf(self);
+    if (!current || (isOwner && (await isKeyDisputed(self, groupId, current.keyEpoch))))
+      return false;
     const held = chainPosition('normal', current.keyEpoch);
     if (held >= keyEpoch) return true;
     return isSteppedTo(held, keyEpoch, joinEpochsOf(await listMembers(groupId)));
@@ -169,7 +182,7 @@ export function createKeyRecovery(
 
   const requestEpochKey = (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
     inGroup(session, groupId, async (step) => {
-      const isHeld = () => isKeyCertain(session.did, groupId, epoch);
+      const isHeld = () => isKeyConfirmed(session.did, groupId, epoch);
       if (await step(isHeld())) return;
       const owner =
         groupStore
@@ -177,8 +190,8 @@ export function createKeyRecovery(
           .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef ??
         (await step(ownerOf(groupId)));
       if (!owner) return;
-      const isInDoubt = await step(isKeyInDoubt(session.did, groupId, epoch));
-      const wanted = { owner, kind: `${epoch}`, isHeld, isInDoubt, epoch };
+      const isUnconfirmed = await step(isKeyUnconfirmed(session.did, groupId, epoch));
+      const wanted = { owner, kind: `${epoch}`, isHeld, isUnconfirmed, epoch };
       await step(requests.askMembers(session, groupId, wanted));
     });
 
@@ -202,6 +215,16 @@ export function createKeyRecovery(
 
   return {
     recoverMissingGroupKey,
+
+    /**
+     * Members have given this user, who owns the group, different keys. The user's other devices
+     * have some time to send the right one. Then this device makes a new one.
+     */
+    async settleDispute({ did }: DeviceSession, groupId: string): Promise<void> {
+      await recoveries.noteMiss(did, groupId);
+      recoveries.noteAttempt(groupId);
+      recoveries.lookAgain(groupId, () => inTurn(() => recoverMissingGroupKey(groupId)));
+    },
 
     /**
      * Asks the group's members for its newest key, because this user's text can't be sent without

@@ -24,10 +24,9 @@ interface Wanted {
   kind: string;
   isHeld(): Promise<boolean>;
   /**
-   * Set if this device's key may be false: it came from a member or was derived, and the group's
-   * owner hasn't confirmed it.
+   * Set if this device has a key that may be false, because the group's owner hasn't confirmed it.
    */
-  isInDoubt?: boolean;
+  isUnconfirmed?: boolean;
   /** The epoch whose key is missing. Without one, the current key is meant. */
   epoch?: number;
 }
@@ -73,7 +72,7 @@ export function createKeyRequests({
     askMembers(
       session: DeviceSession,
       groupId: string,
-      { owner, kind, isHeld, isInDoubt, epoch }: Wanted,
+      { owner, kind, isHeld, isUnconfirmed, epoch }: Wanted,
     ): Promise<boolean> {
       const { did: self } = session;
       const members = groupStore
@@ -87,9 +86,9 @@ export function createKeyRequests({
         kind,
         targets: [owner, self, ...members.slice(0, MEMBERS_ASKED)],
         // The group's other members are asked only if nobody in `targets` answers. If this device
-        // has a key that may be false, they aren't asked at all, because only the owner can tell
-        // which key is right.
-        others: isInDoubt ? [] : members.slice(MEMBERS_ASKED),
+        // has a key already, they aren't asked at all: a member could make everybody ask everybody
+        // by writing texts that nobody can decrypt.
+        others: isUnconfirmed ? [] : members.slice(MEMBERS_ASKED),
         isWanted: async () =>
           account.sameAccount(session) &&
           account.isConnected() &&

@@ -16,7 +16,7 @@ export function createNormalKeyFlows(
   const requests = createKeyRequests(ports);
   const giving = createKeyGiving(ports, messages);
   const recovery = createKeyRecovery(ports, messages, { recoveries, requests, giving });
-  const ingest = createKeyIngest(ports, messages, { recoveries, requests, giving });
+  const ingest = createKeyIngest(ports, messages, { recoveries, requests, giving, recovery });
   const { account, announcements, chats, groupStore, lookUpNameForOthers } = ports;
   const onGroupKeyReq = createKeyAnswers({
     account,

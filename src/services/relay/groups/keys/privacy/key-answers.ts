@@ -1,8 +1,10 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { displayTime } from '@/services/chat/display-time';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { KeyUpdate, Message } from '@/services/wire/relay-codec';
 import type { MemberPorts } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
@@ -25,8 +27,8 @@ interface KeyAnswersPorts extends MemberPorts {
 
 /**
  * Answers members of private groups who ask for keys. The owner answers at once, but old requests
- * all together at the end of a sync. Each other member waits for a random time, and does nothing if
- * somebody else has answered by then.
+ * all together at the end of a sync. So do the asking member's other devices. Everybody else waits
+ * for a random time, and does nothing if somebody has answered by then.
  */
 export function createPrivacyKeyAnswers({
   account,
@@ -41,14 +43,18 @@ export function createPrivacyKeyAnswers({
   async function answer(groupId: string, signPub: string): Promise<void> {
     const session = account.session();
     const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-    if (!isOwner && !GROUP_KEY_STEP) return;
-    if (!isOwner) {
+    if (!session || (!isOwner && !GROUP_KEY_STEP)) return;
+    const own = await getGk(session.did, groupId);
+    // Another device of this user believes this one more than other members, who may have sent it a
+    // false key.
+    const isOwnDevice = own !== null && bytesToHex(own.sign.publicKey) === signPub;
+    if (!isOwner && !isOwnDevice) {
       const heardAt = serverTimeNow();
       await pause(SHORTEST_WAIT_MS + Math.random() * RANDOM_WAIT_MS);
       const seenAt = updateSeenAt.get(groupId) ?? Number.NEGATIVE_INFINITY;
       if (seenAt >= heardAt || !account.sameAccount(session)) return;
     }
-    const key = `${session?.did}:${groupId}:${signPub}`;
+    const key = `${session.did}:${groupId}:${signPub}`;
     const last = givenAt.get(key) ?? Number.NEGATIVE_INFINITY;
     if (serverTimeNow() - last < PAUSE_MS) return;
     if (!(await upkeep.distribute(groupId, { signPub }))) return;

@@ -4,10 +4,16 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import { holdAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
-import { isKeyCertain, putMembersKey, putOwnersKey } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
-import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import {
+  isKeyConfirmed,
+  isKeyDisputed,
+  mayGiveKey,
+  OWN_DEVICE,
+  putGivenKey,
+  putOwnersKey,
+} from '@/services/groups/keys/unconfirmed-keys';
 import { getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
@@ -30,6 +36,8 @@ interface KeyClaimsPorts
    * for them as well.
    */
   noteKeyUpdate(groupId: string): void;
+  /** Asks for the group's key, or makes a new one, if this user owns it and members disagree. */
+  keepPrivacyKeys(groupId: string): Promise<void>;
   /** Removes the group from the user's list if the store says that they are no longer a member. */
   checkRemoval(groupId: string, keyEpoch: number): Promise<unknown>;
 }
@@ -46,7 +54,8 @@ type Claim = 'wait' | undefined;
  * Takes keys that others have encrypted for this member:
  *
  *     from the owner ....... any key that this device hasn't got from the owner yet
- *     from a member ........ a missing key, if the store lists the sender and knows the epoch
+ *     from a member ........ a key for which this device has no better source than other members,
+ *                            if the store lists the sender and knows the epoch
  *     from anybody else .... none
  *
  * Otherwise a removed member could give the group its next key, and read on.
@@ -100,7 +109,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const { did, groupId, identity, signPub, isOwner } = member;
     const isForMe = update.entries.some(({ boxPub }) => equals(boxPub, identity.box.publicKey));
     if (GROUP_KEY_STEP ? !isForMe : isOwner) return undefined;
-    if (await step(isKeyCertain(did, groupId, update.keyEpoch))) return undefined;
+    if (await step(isKeyConfirmed(did, groupId, update.keyEpoch))) return undefined;
     const owner = await step(getGroupOwnerAnon(did, groupId));
     if (!owner) return undefined;
 
@@ -108,7 +117,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const isSealer = (each: PrivacyGroupMember) =>
       each.status === 'active' && each.signPub.startsWith(deviceId);
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
-    if (!isByOwner && (await step(getGroupKey(did, groupId, update.keyEpoch)))) return undefined;
+    if (!isByOwner && !(await step(mayMembersGive(did, groupId, update.keyEpoch))))
+      return undefined;
     const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
     // Drops a message that only claims to be from the owner. Anybody can make one up, and the store
     // must not be asked about each of them.
@@ -130,10 +140,11 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (keyEpoch > newest) return undefined;
     }
 
-    // A group key from a member may be false, so the group's owner can replace it later. On the
-    // owner's device it is final, because nobody else could correct it.
-    const put = isByOwner || isOwner ? putOwnersKey : putMembersKey;
-    await step(put(did, groupId, keyEpoch, key));
+    await step(
+      isByOwner
+        ? putOwnersKey(did, groupId, keyEpoch, key)
+        : putGivenKey(did, groupId, { epoch: keyEpoch, key }, giver),
+    );
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
     // Whether the received key is the one from when the user joined, and this device doesn't derive
@@ -157,8 +168,15 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       });
       if (outcome !== 'taken') return outcome;
 
-      recoveries.clearKeyRecovery(groupId);
-      groupStore.setGroupRecovering(groupId, false);
+      const did = ports.account.session()?.did;
+      const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+      if (isOwner && did && (await isKeyDisputed(did, groupId, update.keyEpoch))) {
+        const failed = logFailure('[privacy] disputed group key not settled:');
+        ports.keepPrivacyKeys(groupId).catch(failed);
+      } else {
+        recoveries.clearKeyRecovery(groupId);
+        groupStore.setGroupRecovering(groupId, false);
+      }
       const sending = chats.flushOutboxForGroup(groupId);
       sending.catch(logFailure('[privacy] sending what waited for a key failed:'));
       // A key that came over the relay may decrypt earlier messages, so they are pulled. If the key

@@ -1,10 +1,10 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
-import { putSteppedKeys } from '@/services/groups/keys/doubtful-keys';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { planServe } from '@/services/groups/keys/group-key-serving';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
+import { putDerivedKeys, undisputedKeys } from '@/services/groups/keys/unconfirmed-keys';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { frameAnnouncementKey } from '@/services/groups/wire/group-system-frames';
@@ -104,7 +104,7 @@ export function createKeySealing(
     // Must run before the keys are read: it looks up the epoch from whose key later ones are
     // derived. That epoch is saved only after its key, so the key is then always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
-    const held = await step(heldGroupKeys(did, groupId));
+    const held = await step(undisputedKeys(did, groupId));
     const newest = held.at(-1);
     if (!newest) return 'nothing';
     const active = members.filter(({ status }) => status === 'active');
@@ -127,7 +127,7 @@ export function createKeySealing(
     }
 
     const derived = plans.flatMap((plan) => plan.derived);
-    if (derived.length > 0) await step(putSteppedKeys(did, groupId, derived, isOwner));
+    if (derived.length > 0) await step(putDerivedKeys(did, groupId, derived, isOwner));
     const envelopes = envelopesFor(plans, to);
     const isSent = await publish(member, envelopes, to, step);
     const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b), {

@@ -12,6 +12,7 @@ import {
   settleOwedRotation,
 } from '@/services/groups/keys/owed-rotation';
 import { setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
+import { isKeyDisputed } from '@/services/groups/keys/unconfirmed-keys';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import {
   checkPrivacyMember,
@@ -73,9 +74,11 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
   }
 
   /** Whether this device has the group's current key, or one from which it can be derived. */
-  async function isUpToDate({ did, groupId, identity }: PrivacyMember, step: Step) {
+  async function isUpToDate({ did, groupId, identity, isOwner }: PrivacyMember, step: Step) {
     const current = await step(sealingGroupKey(did, groupId));
     if (!current) return false;
+    // If members have given the owner different keys, a new one settles it.
+    if (isOwner && (await step(isKeyDisputed(did, groupId, current.keyEpoch)))) return false;
     const { keyEpoch } = await step(checkPrivacyMember(groupId, identity.sign.publicKey));
     if (keyEpoch <= current.keyEpoch) return true;
     const { members } = await step(getPrivacyRoster(groupId, identity));

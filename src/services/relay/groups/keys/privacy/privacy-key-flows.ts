@@ -51,6 +51,7 @@ export function createPrivacyKeyFlows(
     recoveries,
     pullGroup,
     noteKeyUpdate: answers.noteKeyUpdate,
+    keepPrivacyKeys: upkeep.keepPrivacyKeys,
     checkRemoval: membership.checkRemoval,
   });
 

@@ -1,0 +1,93 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { newGroupId } from '@/services/groups/normal/group-id';
+import { secretStore } from '@/services/groups/secret-store';
+import { kvSet } from '@/state/persist';
+import { stepChain } from './group-key-chain';
+import { getGroupKey, putGroupKey } from './group-keyring';
+import {
+  isKeyConfirmed,
+  keysToTry,
+  noteOpened,
+  OWN_DEVICE,
+  putDerivedKeys,
+  putGivenKey,
+  putOwnersKey,
+} from './unconfirmed-keys';
+
+const DID = `did:zq:${'a1'.repeat(16)}`;
+const keyOf = (byte: number) => new Uint8Array(32).fill(byte);
+
+afterEach(() => void vi.restoreAllMocks());
+
+/** "ben:2" gives key 2, and "ben reads 2" decrypts a text of Ben with it. */
+async function play(groupId: string, event: string): Promise<void> {
+  const [, name = '', reads, byte] = /^(.+?)(:| reads )(\d)$/.exec(event) ?? [];
+  const given = { epoch: 3, key: keyOf(Number(byte)) };
+  if (name === 'owner') await putOwnersKey(DID, groupId, given.epoch, given.key);
+  else if (reads === ':') await putGivenKey(DID, groupId, given, name).catch(() => {});
+  else await noteOpened(DID, groupId, given, name);
+}
+
+const usedIn = async (groupId: string) => (await getGroupKey(DID, groupId, 3))?.[0];
+
+test.each([
+  { events: ['mallory:1', 'ben:2'], used: 1 },
+  { events: ['mallory:1', 'ben:2', 'cat:2'], used: 2 },
+  { events: ['mallory:1', 'mallory:2', 'mallory:1'], used: 1 },
+  { events: ['mallory:1', 'ben:2', 'cat reads 2'], used: 2 },
+  { events: ['mallory:1', `${OWN_DEVICE}:2`], used: 2 },
+  { events: ['ben:2', 'cat reads 2', `${OWN_DEVICE}:1`], used: 2 },
+  { events: ['mallory:1', 'owner:2', 'ben:1', 'cat:1', `${OWN_DEVICE}:1`], used: 2 },
+])('after $events, key $used is used', async ({ events, used }) => {
+  const groupId = newGroupId();
+  for (const event of events) await play(groupId, event);
+  expect(await usedIn(groupId)).toBe(used);
+  expect(await isKeyConfirmed(DID, groupId, 3)).toBe(events.includes('owner:2'));
+});
+
+test('a phone that dies at any write takes no false key for a confirmed one', async () => {
+  const { set } = secretStore;
+  const events = ['mallory:1', 'ben:2', 'cat:2', 'owner:4'];
+  for (let write = 1; write <= 8; write += 1) {
+    const groupId = newGroupId();
+    let left = write;
+    vi.spyOn(secretStore, 'set').mockImplementation(async (...entry) => {
+      left -= 1;
+      if (left === 0) throw new Error('the phone is off');
+      await set(...entry);
+    });
+    for (const event of events) {
+      // What the phone hadn't finished comes again.
+      for (const _ of ['first', 'again']) await play(groupId, event).catch(() => {});
+      if (event !== 'owner:4') expect(await isKeyConfirmed(DID, groupId, 3)).toBe(false);
+    }
+    expect([write, await usedIn(groupId)]).toEqual([write, 4]);
+  }
+});
+
+test('what follows from a false key goes with it, and nobody but the owner replaces what follows from the right one', async () => {
+  const groupId = newGroupId();
+  const follow = (byte: number) => stepChain(keyOf(byte), 3, 4, groupId);
+  await play(groupId, 'mallory:1');
+  await putDerivedKeys(DID, groupId, follow(1), true);
+  expect(await isKeyConfirmed(DID, groupId, 4)).toBe(false);
+  await play(groupId, 'owner:2');
+  expect(await getGroupKey(DID, groupId, 4)).toBeNull();
+
+  await putDerivedKeys(DID, groupId, follow(2), false);
+  const lie = { epoch: 4, key: keyOf(1) };
+  for (const name of ['mallory', 'max', OWN_DEVICE]) {
+    await expect(putGivenKey(DID, groupId, lie, name)).rejects.toThrow();
+  }
+  await putOwnersKey(DID, groupId, 4, keyOf(5));
+  expect(await keysToTry(DID, groupId, 4)).toEqual([keyOf(5)]);
+});
+
+test('keys that an earlier version of the app has not confirmed can still be replaced', async () => {
+  const groupId = newGroupId();
+  await putGroupKey(DID, groupId, 3, keyOf(1));
+  await kvSet(`group-doubts.${'a1'.repeat(16)}.${groupId}`, [3]);
+  expect(await isKeyConfirmed(DID, groupId, 3)).toBe(false);
+  await play(groupId, 'owner:2');
+  expect(await usedIn(groupId)).toBe(2);
+});
