@@ -34,7 +34,7 @@ test.for([
     const name = `${kind}-${GROUP_KEY_STEP}`;
     const people = await join(start, `ann-${name}`, `ben-${name}`, `cat-${name}`);
     const [ann, ben, cat] = people;
-    const { groupId } = await gather(kind, people);
+    const { groupId, link } = await gather(kind, people);
     const { identity } = await cat.phone.groupSecrets(groupId);
     const before = Math.max(...(await epochsOf(ann, groupId)));
 
@@ -55,6 +55,8 @@ test.for([
       'among ourselves',
     );
     expect(await epochsOf(cat, groupId)).not.toContain(await newest());
+    // In a normal group, only the owner's approval would keep Cat out.
+    if (kind === 'private') await expect(cat.phone.joinGroup(link)).rejects.toThrow();
   },
 );
 

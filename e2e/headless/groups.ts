@@ -3,7 +3,12 @@ import { writeAnnouncement } from '@/services/groups/announcements/announcement-
 import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { submitGroupForm } from '@/services/groups/group-form';
 import { parseGroupInvite } from '@/services/groups/group-invite-qr';
-import { addMembers, removeMember, resolveApplication } from '@/services/groups/group-ui-commands';
+import {
+  addMembers,
+  removeMember,
+  removePrivateMember,
+  resolveApplication,
+} from '@/services/groups/group-ui-commands';
 import { completeGroupInviteJoin } from '@/services/groups/invites/group-invite-join';
 import { loadGroupInvite } from '@/services/groups/invites/group-invite-loader';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
@@ -15,7 +20,6 @@ import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-lin
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { watchVisibleGroup } from '@/services/groups/visible-group-refresh';
-import { relayService } from '@/services/relay/relay-service';
 import { currentIdentity } from '@/state/accounts';
 import * as chats from '@/state/chats';
 import * as groups from '@/state/groups';
@@ -46,10 +50,14 @@ export async function makePrivateGroup(name: string): Promise<string> {
   return groupId;
 }
 
+function nameOf(groupId: string): string {
+  const conversation = chats.getConversations().find((one) => one.groupId === groupId);
+  return conversation ? chats.displayName(conversation) : '';
+}
+
 /** Returns the link by which people join. */
 export async function inviteTo(groupId: string): Promise<string> {
-  const conversation = chats.getConversations().find((one) => one.groupId === groupId);
-  const name = conversation ? chats.displayName(conversation) : '';
+  const name = nameOf(groupId);
   const request = { groupId, selfDid: self(), isPrivate: await isPrivate(groupId), name };
   return (await loadGroupInvite(request, new AbortController().signal)).link;
 }
@@ -76,7 +84,7 @@ export const addToGroup = (groupId: string, ...dids: Did[]): Promise<void> =>
 /** Removes a member, given by DID or, in a private group, by signing key. */
 export async function removeFromGroup(groupId: string, member: string): Promise<void> {
   if (await isPrivate(groupId)) {
-    await relayService.kickAndRotatePrivacyGroup(groupId, member);
+    await removePrivateMember({ groupId, selfDid: self(), name: nameOf(groupId) }, member);
   } else {
     await removeMember(groupId, member);
   }

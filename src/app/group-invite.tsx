@@ -17,6 +17,7 @@ import { Toast } from '@/components/ui/toast';
 import { useDeadlineClock } from '@/hooks/use-deadline-clock';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useToast } from '@/hooks/use-toast';
+import { useT } from '@/i18n/i18n';
 import { canSeeInviteLink, groupCapabilities } from '@/lib/groups/group-info-rules';
 import { twoDigits } from '@/lib/talk-time';
 import type { QrCodeHandle } from '@/platform/views/qr-code';
@@ -60,6 +61,7 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
   const code = useRef<QrCodeHandle>(null);
   const [isSharing, setSharing] = useState(false);
   const [toast, showToast] = useToast();
+  const t = useT();
   const renewal = useInviteRenewal(request, { ver, reload, showToast });
   const isUsable = !!invite && !isInvalid && !renewal.isRenewing;
   const canShare = isUsable && link !== '';
@@ -129,7 +131,14 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
       <ConfirmDialog
         visible={renewal.isAsking}
         title="重新生成链接"
-        message="新链接生成后，旧链接将立即失效"
+        message={
+          isPrivate
+            ? t('新链接生成后，旧链接将立即失效')
+            : t(
+                '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。',
+                { setting: t('入群需我确认') },
+              )
+        }
         confirmLabel="确定"
         cancelLabel="取消"
         onConfirm={renewal.renew}

@@ -26,7 +26,7 @@ import { useFrontScreen } from '@/navigation/front-screen';
 import { goHome } from '@/navigation/go-root';
 import type { Conversation } from '@/services/chat/chat-records';
 import { markAnnouncementBodySeen } from '@/services/groups/announcements/announcement-state';
-import { useAuth, useChatsLoaded } from '@/state/chats';
+import { displayName, useAuth, useChatsLoaded } from '@/state/chats';
 
 const TOAST_MS = 1600;
 
@@ -59,7 +59,7 @@ function GroupPage({ conversation }: { conversation: Conversation }) {
   });
   const { composer, selection, showToast } = page;
   const { text, mentions, editing } = composer;
-  const kick = usePrivacyKick(groupId, showToast);
+  const kick = usePrivacyKick(groupId, displayName(conversation), showToast);
   const people = useGroupPeople({
     ...{ conversationId: id, group, composer },
     askToRemove: kick.ask,

@@ -117,6 +117,8 @@ export default {
   群成员已满: 'Die Gruppe ist voll',
   不能与自己聊天: 'Du kannst nicht mit dir selbst chatten',
   没有可用的麦克风: 'Kein Mikrofon vorhanden',
+  '无法加密，对方听不到也看不到你':
+    'Die Verschlüsselung klappt nicht, daher hört und sieht dich niemand',
   '录音时间太短，请重试': 'Die Aufnahme war zu kurz. Bitte erneut versuchen',
   没有可用的摄像头: 'Keine Kamera vorhanden',
   此窗口无法保存数据: 'Dieses Fenster kann keine Daten speichern',

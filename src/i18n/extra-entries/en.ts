@@ -111,6 +111,7 @@ export default {
   群成员已满: 'The group is full',
   不能与自己聊天: "You can't chat with yourself",
   没有可用的麦克风: 'No microphone available',
+  '无法加密，对方听不到也看不到你': 'Encryption isn’t possible, so nobody hears or sees you',
   '录音时间太短，请重试': 'The recording was too short. Please try again',
   没有可用的摄像头: 'No camera available',
   此窗口无法保存数据: "This window can't store data",

@@ -115,6 +115,7 @@ export default {
   群成员已满: 'El grupo está lleno',
   不能与自己聊天: 'No puedes chatear contigo mismo',
   没有可用的麦克风: 'No hay ningún micrófono disponible',
+  '无法加密，对方听不到也看不到你': 'No se puede cifrar, así que nadie te oye ni te ve',
   '录音时间太短，请重试': 'La grabación fue demasiado corta. Inténtalo de nuevo',
   没有可用的摄像头: 'No hay ninguna cámara disponible',
   此窗口无法保存数据: 'Esta ventana no puede guardar datos',

@@ -113,6 +113,8 @@ export default {
   群成员已满: 'Le groupe est complet',
   不能与自己聊天: 'Vous ne pouvez pas discuter avec vous-même',
   没有可用的麦克风: 'Aucun micro disponible',
+  '无法加密，对方听不到也看不到你':
+    'Le chiffrement est impossible : personne ne vous entend ni ne vous voit',
   '录音时间太短，请重试': "L'enregistrement était trop court. Réessayez",
   没有可用的摄像头: 'Aucune caméra disponible',
   此窗口无法保存数据: 'Cette fenêtre ne peut pas enregistrer de données',

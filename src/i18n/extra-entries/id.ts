@@ -111,6 +111,8 @@ export default {
   群成员已满: 'Grup sudah penuh',
   不能与自己聊天: 'Tidak bisa mengobrol dengan diri sendiri',
   没有可用的麦克风: 'Tidak ada mikrofon yang tersedia',
+  '无法加密，对方听不到也看不到你':
+    'Enkripsi gagal, jadi tidak ada yang mendengar atau melihat Anda',
   '录音时间太短，请重试': 'Rekaman terlalu singkat. Coba lagi',
   没有可用的摄像头: 'Tidak ada kamera yang tersedia',
   此窗口无法保存数据: 'Jendela ini tidak dapat menyimpan data',

@@ -113,6 +113,7 @@ export default {
   群成员已满: 'Il gruppo è al completo',
   不能与自己聊天: 'Non puoi chattare con te stesso',
   没有可用的麦克风: 'Nessun microfono disponibile',
+  '无法加密，对方听不到也看不到你': 'La crittografia non è possibile: nessuno ti sente né ti vede',
   '录音时间太短，请重试': 'La registrazione era troppo breve. Riprova',
   没有可用的摄像头: 'Nessuna fotocamera disponibile',
   此窗口无法保存数据: 'Questa finestra non può salvare dati',

@@ -112,6 +112,8 @@ export default {
   群成员已满: 'Kumpulan sudah penuh',
   不能与自己聊天: 'Anda tidak boleh bersembang dengan diri sendiri',
   没有可用的麦克风: 'Tiada mikrofon tersedia',
+  '无法加密，对方听不到也看不到你':
+    'Penyulitan tidak dapat dibuat, jadi tiada siapa mendengar atau melihat anda',
   '录音时间太短，请重试': 'Rakaman terlalu pendek. Cuba lagi',
   没有可用的摄像头: 'Tiada kamera tersedia',
   此窗口无法保存数据: 'Tetingkap ini tidak dapat menyimpan data',

@@ -114,6 +114,7 @@ export default {
   群成员已满: 'O grupo está cheio',
   不能与自己聊天: 'Você não pode conversar consigo mesmo',
   没有可用的麦克风: 'Nenhum microfone disponível',
+  '无法加密，对方听不到也看不到你': 'Não é possível criptografar, então ninguém ouve nem vê você',
   '录音时间太短，请重试': 'A gravação foi curta demais. Tente de novo',
   没有可用的摄像头: 'Nenhuma câmera disponível',
   此窗口无法保存数据: 'Esta janela não consegue salvar dados',

@@ -110,6 +110,8 @@ export default {
   群成员已满: 'Grup dolu',
   不能与自己聊天: 'Kendinizle sohbet edemezsiniz',
   没有可用的麦克风: 'Kullanılabilir mikrofon yok',
+  '无法加密，对方听不到也看不到你':
+    'Şifreleme yapılamıyor, bu yüzden kimse sizi duymuyor veya görmüyor',
   '录音时间太短，请重试': 'Kayıt çok kısaydı. Tekrar deneyin',
   没有可用的摄像头: 'Kullanılabilir kamera yok',
   此窗口无法保存数据: 'Bu pencere veri kaydedemiyor',

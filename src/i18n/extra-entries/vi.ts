@@ -111,6 +111,7 @@ export default {
   群成员已满: 'Nhóm đã đủ người',
   不能与自己聊天: 'Bạn không thể trò chuyện với chính mình',
   没有可用的麦克风: 'Không có micro nào',
+  '无法加密，对方听不到也看不到你': 'Không thể mã hóa nên không ai nghe hoặc thấy bạn',
   '录音时间太短，请重试': 'Bản ghi âm quá ngắn. Vui lòng thử lại',
   没有可用的摄像头: 'Không có camera nào',
   此窗口无法保存数据: 'Cửa sổ này không lưu được dữ liệu',

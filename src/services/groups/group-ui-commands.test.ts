@@ -25,9 +25,14 @@ function setUp({ keyStep = true } = {}) {
     admitMembers: note('admit', true),
     distributeGroupKey: note('give'),
     rotateGroupKeyAfterKick: note('rotate'),
+    kickAndRotatePrivacyGroup: note('remove'),
   };
-  const commands = createGroupUiCommands({ groups, relay, keyStep: () => keyStep });
-  return { groups, steps, ...commands };
+  const endPrivateLink = note('end link');
+  const commands = createGroupUiCommands({
+    ...{ groups, relay, endPrivateLink },
+    keyStep: () => keyStep,
+  });
+  return { groups, endPrivateLink, steps, ...commands };
 }
 
 test('whoever is let in gets keys, and whoever has to go shares none of the next', async () => {
@@ -68,4 +73,17 @@ test('where keys aren’t stepped, newcomers get the current one', async () => {
   groups.resolveGroupApplication.mockRejectedValueOnce(new Error('offline'));
   await expect(resolveApplication('g', BEN, true)).rejects.toThrow('offline');
   expect(steps).toHaveLength(2);
+});
+
+test('nobody is removed from a private group while its old link would let them in again', async () => {
+  const { steps, endPrivateLink, removePrivateMember } = setUp();
+  const group = { groupId: 'g', selfDid: BEN, name: 'Masks' };
+  endPrivateLink.mockRejectedValueOnce(new Error('offline'));
+  await expect(removePrivateMember(group, 'cat')).rejects.toThrow('offline');
+  expect(steps).toEqual([]);
+  await removePrivateMember(group, 'cat');
+  expect(steps).toEqual([
+    ['end link', group],
+    ['remove', 'g', 'cat'],
+  ]);
 });

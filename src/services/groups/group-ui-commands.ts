@@ -2,6 +2,7 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { relayService } from '@/services/relay/relay-service';
+import { endPrivateLink } from './invites/group-invite-loader';
 import * as normalGroups from './normal/normal-group-service';
 
 interface GroupUiCommandPorts {
@@ -11,8 +12,9 @@ interface GroupUiCommandPorts {
   >;
   relay: Pick<
     typeof relayService,
-    'admitMembers' | 'distributeGroupKey' | 'rotateGroupKeyAfterKick'
+    'admitMembers' | 'distributeGroupKey' | 'kickAndRotatePrivacyGroup' | 'rotateGroupKeyAfterKick'
   >;
+  endPrivateLink: typeof endPrivateLink;
   /**
    * A build setting for all groups: whether members derive the next key by themselves when somebody
    * joins.
@@ -25,7 +27,12 @@ interface GroupUiCommandPorts {
  * date. New members get their keys in the background. Those who can't be reached are sent them
  * later.
  */
-export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommandPorts) {
+export function createGroupUiCommands({
+  groups,
+  relay,
+  endPrivateLink,
+  keyStep,
+}: GroupUiCommandPorts) {
   const inBackground = (task: Promise<void>): void => {
     task.catch(logFailure('[group-key] 新成员的群钥发放失败:'));
   };
@@ -66,13 +73,28 @@ export function createGroupUiCommands({ groups, relay, keyStep }: GroupUiCommand
       const epoch = await groups.removeGroupMember(groupId, member);
       await relay.rotateGroupKeyAfterKick(groupId, epoch, member);
     },
+
+    /**
+     * Removes a member of a private group, who is known by `signPub`. The group's link is replaced,
+     * because nobody would notice if that person came back by it. That comes first: if the app ends
+     * in between, the member is still there, and can be removed again.
+     */
+    async removePrivateMember(
+      group: Parameters<typeof endPrivateLink>[0],
+      signPub: string,
+    ): Promise<void> {
+      await endPrivateLink(group);
+      await relay.kickAndRotatePrivacyGroup(group.groupId, signPub);
+    },
   };
 }
 
 const ADDED = { role: 'member', status: 'active', source: 'owner-add', muteUntil: 0 } as const;
 
-export const { addMembers, resolveApplication, removeMember } = createGroupUiCommands({
-  groups: normalGroups,
-  relay: relayService,
-  keyStep: () => GROUP_KEY_STEP,
-});
+export const { addMembers, resolveApplication, removeMember, removePrivateMember } =
+  createGroupUiCommands({
+    groups: normalGroups,
+    relay: relayService,
+    endPrivateLink,
+    keyStep: () => GROUP_KEY_STEP,
+  });

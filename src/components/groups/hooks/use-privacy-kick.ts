@@ -5,12 +5,12 @@ import { useFailureNotice } from '@/hooks/use-failure-notice';
 import type { ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
-import { relayService } from '@/services/relay/relay-service';
+import { removePrivateMember } from '@/services/groups/group-ui-commands';
 import { useAuth } from '@/state/chats';
 import { refreshPrivacyMemberCount } from '@/state/privacy-member-count';
 
 /** Lets the owner of a private group remove the sender of a message. */
-export function usePrivacyKick(groupId: string, showToast: ShowToast) {
+export function usePrivacyKick(groupId: string, groupName: string, showToast: ShowToast) {
   const t = useT();
   const { did } = useAuth();
   const tellFailure = useFailureNotice('移出群聊', showToast);
@@ -26,7 +26,7 @@ export function usePrivacyKick(groupId: string, showToast: ShowToast) {
       const { signPub, pseudonym } = target;
       setTarget(null);
       try {
-        await relayService.kickAndRotatePrivacyGroup(groupId, signPub);
+        await removePrivateMember({ groupId, selfDid: did, name: groupName }, signPub);
         void refreshPrivacyMemberCount(did, groupId);
         showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
       } catch (error) {

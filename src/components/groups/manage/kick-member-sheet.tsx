@@ -42,7 +42,10 @@ export function KickMemberSheet({ did, row, onConfirm, onClose }: Props) {
       <ConfirmDialog
         visible
         title={t('将 {name} 移出群聊？', { name })}
-        message="移出后对方将无法查看后续消息。"
+        message={t(
+          '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。',
+          { setting: t('入群需我确认') },
+        )}
         confirmLabel="移出群聊"
         cancelLabel="取消"
         onConfirm={() => onConfirm(name)}

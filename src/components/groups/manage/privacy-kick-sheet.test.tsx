@@ -5,8 +5,8 @@ import { FAILURE } from '@/hooks/use-toast';
 import { PrivacyKickSheet } from './privacy-kick-sheet';
 
 const member = { signPub: 'c'.repeat(64), pseudonym: 'gblpk' };
-const relay = vi.hoisted(() => ({ kickAndRotatePrivacyGroup: vi.fn() }));
-vi.mock('@/services/relay/relay-service', () => ({ relayService: relay }));
+const groups = vi.hoisted(() => ({ removePrivateMember: vi.fn() }));
+vi.mock('@/services/groups/group-ui-commands', () => groups);
 const count = vi.hoisted(() => ({ refreshPrivacyMemberCount: vi.fn() }));
 vi.mock('@/state/privacy-member-count', () => count);
 const page = vi.hoisted(() => ({ isFocused: vi.fn() }));
@@ -23,7 +23,7 @@ beforeEach(() => {
 const showToast = vi.fn();
 
 function Owner() {
-  const kick = usePrivacyKick('group', showToast);
+  const kick = usePrivacyKick('group', 'Masks', showToast);
   return (
     <>
       <button aria-label="gblpk" type="button" onClick={() => kick.ask(member)} />
@@ -54,11 +54,12 @@ test.each([
     0,
   ],
 ])('%s', async (_name, remove, toast, counts) => {
-  relay.kickAndRotatePrivacyGroup.mockImplementation(remove);
+  groups.removePrivateMember.mockImplementation(remove);
   const screen = await askToRemove();
   await screen.getByRole('button', { name: '移出群聊' }).click();
   await expect.poll(() => showToast.mock.calls).toEqual([toast]);
-  expect(relay.kickAndRotatePrivacyGroup.mock.calls).toEqual([['group', member.signPub]]);
+  const group = expect.objectContaining({ groupId: 'group', name: 'Masks' });
+  expect(groups.removePrivateMember.mock.calls).toEqual([[group, member.signPub]]);
   expect(count.refreshPrivacyMemberCount).toHaveBeenCalledTimes(counts);
   await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
 });
@@ -68,7 +69,7 @@ test.each<[string, (screen: RenderResult) => unknown]>([
   ['whoever comes back to a locked app', (screen) => screen.unmount()],
 ])('%s learns of a failure all the same', async (_name, leave) => {
   const screen = await askToRemove();
-  relay.kickAndRotatePrivacyGroup.mockImplementation(async () => {
+  groups.removePrivateMember.mockImplementation(async () => {
     await leave(screen);
     throw new Error('offline');
   });
@@ -83,5 +84,5 @@ test('whoever cancels the question is done with it', async () => {
   await screen.getByRole('button', { name: '取消' }).click();
   await expect.element(screen.getByText('将 gblpk 移出群聊？')).not.toBeInTheDocument();
   expect(screen.getByRole('button', { name: '取消' }).query()).toBeNull();
-  expect(relay.kickAndRotatePrivacyGroup).not.toHaveBeenCalled();
+  expect(groups.removePrivateMember).not.toHaveBeenCalled();
 });

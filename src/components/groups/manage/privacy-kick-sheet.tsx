@@ -69,7 +69,7 @@ function Steps({ target, onConfirm, onClose }: Props & { target: KickTarget }) {
       <ConfirmDialog
         visible={isAsking}
         title={t('将 {pseudonym} 移出群聊？', { pseudonym })}
-        message={t('移出后对方将无法查看后续消息。')}
+        message={t('移出后对方将无法查看后续消息。现有的邀请链接也会失效。')}
         confirmLabel={t('移出群聊')}
         cancelLabel={t('取消')}
         onConfirm={onConfirm}

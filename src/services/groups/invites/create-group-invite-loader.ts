@@ -172,19 +172,23 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     return { ver, isOwner: true, isInvalid: isOver(expiry ?? 0), expiry, link };
   }
 
+  /** Without `expected`, replaces whatever version there is. Does nothing if there is none. */
   async function renewPrivate(
     request: GroupInviteRequest,
-    expected: number,
     signal: AbortSignal,
+    expected?: number,
   ): Promise<void> {
     const { groupId, selfDid, name } = request;
     const isLinkWanted = links.capturePrivacyInviteLinkWrite(selfDid, groupId);
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
-    if (inviteVer !== expected) throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
+    if (expected === undefined && inviteVer <= 0) return;
+    if (inviteVer !== (expected ?? inviteVer)) {
+      throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
+    }
     await checkIdentity(selfDid, signal);
     // This call makes the old link useless. The new one must then be saved, so `signal` is ignored
     // from here on.
-    const { newVer: ver } = await privacy.rotatePrivacyInvite(groupId, expected, owner);
+    const { newVer: ver } = await privacy.rotatePrivacyInvite(groupId, inviteVer, owner);
     const link = buildPrivacyInviteLink(owner, groupId, name, ver);
     await links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted);
     const state = { ver, found: false, expiry: 0, revision: '0', originalExpiry: 0 };
@@ -213,9 +217,13 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       signal: AbortSignal,
     ): Promise<void> {
       if (signal.aborted) throw cancelled();
-      if (request.isPrivate) return renewPrivate(request, expected, signal);
+      if (request.isPrivate) return renewPrivate(request, signal, expected);
       await groups.regenerateInvite(request.groupId, expected, request.selfDid, signal);
     },
+
+    /** Makes the link of a private group useless for everybody who has it. */
+    endPrivateLink: (request: Omit<GroupInviteRequest, 'isPrivate'>): Promise<void> =>
+      renewPrivate({ ...request, isPrivate: true }, new AbortController().signal),
   };
 }
 

@@ -10,7 +10,7 @@ import * as shown from '@/state/group-invites';
 import { createGroupInviteLoader } from './create-group-invite-loader';
 import { waitForGroupInviteExpiry } from './invite-expiry-saver';
 
-export const { loadGroupInvite, regenerateGroupInvite } = createGroupInviteLoader({
+export const { loadGroupInvite, regenerateGroupInvite, endPrivateLink } = createGroupInviteLoader({
   groups,
   normal,
   privacy,
