@@ -32,11 +32,13 @@ test.each([
   expect(manager.parseAndVerifyOffer(change(offer), NOW)).toBeNull();
 });
 
-test('a code ends within minutes, and its label is text, whatever it says', () => {
-  const day = 86_400_000;
-  const { qr: lasting } = manager.createPairSession(NOW + day);
-  expect(manager.parseAndVerifyOffer(lasting, NOW)).toBeNull();
+test('a code may come from a device with the wrong date, but nobody can print one', () => {
+  const after = (days: number) => manager.createPairSession(NOW + days * 86_400_000).qr;
+  expect(manager.parseAndVerifyOffer(after(1), NOW)).not.toBeNull();
+  expect(manager.parseAndVerifyOffer(after(7), NOW)).toBeNull();
+});
 
+test('the label of a code is text, whatever it says', () => {
   const { offer } = manager.createPairSession(NOW);
   const labelled = (label: unknown) =>
     manager.parseAndVerifyOffer(JSON.stringify({ ...offer, label }), NOW)?.label;

@@ -16,10 +16,11 @@ import { toHex, utf8 } from '@/services/store/bytes';
 
 const OFFER_LIFE_MS = 120_000;
 /**
- * Offers that claim to be valid for longer than this are refused. It is twice as long as an offer
- * is really valid, because the clocks of the two devices may differ.
+ * Offers that claim to be valid for longer than this are refused, or somebody could print one and
+ * wait for people who scan it. A new device takes the time from its own clock until a server has
+ * answered, and that clock may show the wrong day.
  */
-const LONGEST_LIFE_MS = 2 * OFFER_LIFE_MS;
+const LONGEST_LIFE_MS = 2 * 86_400_000;
 
 const LABEL_MOST = 60;
 
