@@ -78,6 +78,30 @@ test('a removed device signs itself out, and so do all once the identity is revo
   expect(await ben.setUsername('eve')).toEqual({ ok: false, reason: 'cooldown' });
 });
 
+test('texts and calls to a deactivated identity are refused at once, and its groups talk on', async ({
+  startPhone,
+}) => {
+  const [ada, bert, cleo] = await join(startPhone, 'ada', 'bert', 'cleo');
+  const walks = await ada.phone.makeGroup('Walks', [bert.did, cleo.did]);
+  await ada.phone.write(bert.did, 'Hello');
+  await expect.poll(() => textsOf(bert, ada), SLOW).toEqual(['Hello']);
+  await bert.phone.revoke();
+
+  await ada.phone.write(bert.did, 'Still there?');
+  const last = async () => (await ada.phone.talk(bert.did)).at(-1);
+  await expect.poll(last, SLOW).toMatchObject({ text: 'Still there?', status: 'failed' });
+  await ada.phone.call(bert.did);
+  const results = async () => (await ada.phone.callRecords(bert.did)).map(({ result }) => result);
+  await expect.poll(results, SLOW).toEqual(['failed']);
+
+  await ada.phone.write(walks, 'Who comes along?');
+  const inGroup = async () => (await cleo.phone.talk(walks)).map(({ text }) => text);
+  await expect.poll(inGroup, SLOW).toContain('Who comes along?');
+  await ada.phone.removeFromGroup(walks, bert.did);
+  await ada.phone.write(walks, 'Only the two of us');
+  await expect.poll(inGroup, SLOW).toContain('Only the two of us');
+});
+
 test('who signs in again while signed in has another device, which texts and calls reach', async ({
   startPhone,
 }) => {

@@ -90,6 +90,7 @@ test('the eleventh device takes the place of the one that was idle longest', asy
 test('a revoked identity keeps its key, but nobody can use it', async () => {
   const { ask, did, accountIk } = await registerPhone(network, 'eli@example.com');
   expect(await ask('/v1/did/revoke', { did })).toEqual({});
+  expect(await ask('/v1/devices', { did })).toMatchObject({ devices: [{ revoked: true }] });
   expect(await ask('/v1/users/account-ik', { did })).toEqual({
     accountIkPub: base64(accountIk.publicKey),
     valid: false,

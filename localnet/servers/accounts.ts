@@ -111,7 +111,11 @@ export function accountsServer(state: State, now: () => number): Handlers<typeof
     },
     '/v1/did/revoke': ({ did }) => {
       const account = accounts.get(did);
-      if (account) accounts.set([did], { ...account, revoked: true });
+      if (!account) return {};
+      accounts.set([did], { ...account, revoked: true });
+      for (const device of devices.list(did)) {
+        devices.set([did, device.deviceId], { ...device, revoked: true });
+      }
       return {};
     },
 
@@ -158,7 +162,7 @@ export function accountsServer(state: State, now: () => number): Handlers<typeof
     '/v1/users/prekey-bundle': ({ did }) => {
       const account = accounts.get(did);
       if (!account) return { devices: [] };
-      const reachable = account.revoked ? [] : devices.list(did).filter(({ revoked }) => !revoked);
+      const reachable = devices.list(did).filter(({ revoked }) => !revoked);
       return { accountIkPub: account.accountIkPub, devices: reachable.map(handOut) };
     },
   };

@@ -131,6 +131,8 @@ export function createDeviceRemovalWatch({ serverTimeNow, setServiceErrorObserve
     if (!sameBinding(binding, current)) return current;
     if (state === 'pending') ports.retryPublish(binding);
     if (state !== 'revoked' && state !== 'evicted') return null;
+    // A revoked identity has no devices either, and the user is told which of the two it is.
+    if (reason === 'tick') return checkOnce(ports, binding, 'grant-invalid');
 
     if (isHeldBack(ports, `device ${state}`)) return null;
     console.log(`[device-removal] device ${state}, signing out:`, reason);

@@ -11,7 +11,7 @@ import { publishTopic } from './topics';
 import { findWrapHello, wireBundleToSdk } from './wire-bundle';
 
 // Throughout this file, Ann writes on the phone `ann`. She and Ben each have a second one, `ann2`
-// and `ben2`. Cem has only one.
+// and `ben2`. Cem and Dan have only one.
 
 const NOTHING_SENT = -1;
 
@@ -26,6 +26,8 @@ let ann2: DeviceSession;
 let ben: DeviceSession;
 let ben2: DeviceSession;
 let cem: DeviceSession;
+let dan: DeviceSession;
+let deactivateDan: () => Promise<void>;
 
 beforeAll(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
@@ -43,6 +45,10 @@ beforeAll(async () => {
   ben = await signIn('ben');
   ben2 = await signIn('ben');
   cem = await signIn('cem');
+  dan = await signIn('dan');
+  const { identity, signIn: prove } = phone;
+  const [material, jwt, oidcKind, iss] = await prove('dan@example.org');
+  deactivateDan = () => identity.revokeDid({ kind: 'oidc', material, jwt, oidcKind, iss }, dan.did);
   ann2 = await signIn('ann');
   ann = await signIn('ann');
   await import('@/core/message-wiring');
@@ -272,6 +278,15 @@ test('a failure says which number it took, and has the device checked', async ()
   sameAccount.mockReturnValue(false);
   await expect(send(ben.did, bytes('text'))).rejects.toThrow('send account changed');
   expect(publish).toHaveBeenCalledTimes(2);
+});
+
+test('who has deactivated the identity gets nothing, though the two have talked before', async () => {
+  const { send, publish } = setUp();
+  await send(dan.did, bytes('text'));
+  await deactivateDan();
+  const refused = { code: 'ERR_DID_REVOKED', subjectDid: dan.did };
+  await expect(send(dan.did, bytes('text'))).rejects.toMatchObject(refused);
+  expect(publish).toHaveBeenCalledOnce();
 });
 
 test('without anybody to write to', async () => {

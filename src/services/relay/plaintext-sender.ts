@@ -18,6 +18,7 @@ import {
   type FanoutTarget,
   fetchMissingKeys,
   findTargets,
+  noDevicesError,
 } from './outbound/send-targets';
 import { type CallTraces, type MarkStage, startSendTrace } from './outbound/send-trace';
 import { encodeOutbound, type MessageRemarks } from './outbound-message';
@@ -163,7 +164,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     if (targets.length === 0) {
       mark('skipped', { reason: 'no_devices' });
       if (isReceipt || isToSelf) return null;
-      throw new CodedError('ERR_NO_DEVICES', '对端无可用设备(未注册/全吊销)');
+      throw await noDevicesError(peer);
     }
     const mayBegin = !isReceipt || options.allowHandshake;
     const prekeys = mayBegin ? await fetchMissingKeys(targets, about) : new Map();

@@ -16,6 +16,8 @@ import { createRecoveryWitnesses } from './recovery-witnesses';
 const KEPT_AFTER_SETTLING_MS = 120_000;
 /** An older call counts as over, even if its media server says otherwise or can't be reached. */
 const LONGEST_CALL_MS = 24 * 3600_000;
+/** The errors if the peer has no device, or has deactivated the identity. */
+const UNREACHABLE = ['ERR_NO_DEVICES', 'ERR_DID_REVOKED'];
 
 interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
   /** The signed-in user's DID in canonical form. */
@@ -24,7 +26,7 @@ interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
   /** Marks a meeting as over, so that a late invite to it doesn't ring. */
   ended(meetingId: string): Promise<unknown>;
   record(draft: CallEndRecord, observation: TerminalObservation): Promise<void>;
-  /** Sends the peer how the call ended. Fails with `ERR_NO_DEVICES` if no device can receive it. */
+  /** Sends the peer how the call ended. */
   send(peer: Did, terminal: CallTerminal): Promise<unknown>;
   /** Asks the media server how the meeting ended. */
   recover(context: CallRecoveryContext): Promise<Snapshot>;
@@ -128,7 +130,7 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
       await ports.send(context.peerDid, terminal);
       return true;
     } catch (error) {
-      if (!hasCode(error, 'ERR_NO_DEVICES')) throw error;
+      if (!UNREACHABLE.some((code) => hasCode(error, code))) throw error;
       entry.sendAfter = now() + ageMs / 2;
       return false;
     }

@@ -1,9 +1,10 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
-import { CodedError } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import type { PreKeyBundle } from '@/services/crypto';
 import { readSession, SessionStoreUnavailable } from '@/services/e2ee/ratchet-store';
 import { isAnyCallMessageType } from '@/services/relay/call-signal';
 import { getPrekeyBundle } from '@/services/relay/prekey-bundle';
+import { storeGetAccountIK } from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
 import { type StoreDevice, storeListDevices } from '@/services/store/device-roster';
 import { isReceiptType, messageKind } from '@/services/wire/message-kinds';
@@ -95,6 +96,19 @@ async function listTargets({
     ...['| 本机=', own.deviceId.slice(0, 8), `自设备目标=[${others8}]`],
   );
   return peers.length > 0 ? [...peers, ...others] : [];
+}
+
+/**
+ * Returns the error for a message to somebody who has no device. Only if they have deactivated their
+ * identity, the message fails for good: others may just be changing phones.
+ */
+export async function noDevicesError(peer: Did): Promise<Error> {
+  const account = await storeGetAccountIK(peer).catch(
+    logFailure('[relay-service] not known whether the peer is deactivated:'),
+  );
+  return account?.accountIkPub && !account.valid
+    ? Object.assign(new CodedError('ERR_DID_REVOKED', '该账号已注销'), { subjectDid: peer })
+    : new CodedError('ERR_NO_DEVICES', '对端无可用设备(未注册/全吊销)');
 }
 
 /** Fetches the prekeys of devices without a session, and returns them by device id. */
