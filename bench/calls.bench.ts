@@ -135,12 +135,12 @@ async function openBare(identity: string) {
   async function join(room: string): Promise<void> {
     const ticket = tickets.write({ ...rights, room, identity }, Date.now() + 600_000);
     await page.evaluate(
-      async ([url, ticket]) => {
-        await device.prepare();
+      async ([url, ticket, name]) => {
+        await device.prepare(name);
         await device.setKeys(['one', 'other'], 'secret', 0);
         await device.room().connect(url, ticket);
       },
-      [`ws://127.0.0.1:${rooms.port}`, ticket] as const,
+      [`ws://127.0.0.1:${rooms.port}`, ticket, identity] as const,
     );
   }
   return {

@@ -1,13 +1,24 @@
 /** Runs in the browser. Lets tests use the app's own code for the media of calls. */
 
-import type * as LiveKit from 'livekit-client';
+import * as LiveKit from 'livekit-client';
 import { watchRemoteVideoRecovery } from '@/components/call/video/video-recovery';
 import type { SfuTrack } from '@/platform/calls/sfu-media';
+import { deviceDoor } from '@/services/call-media/device-door';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { createMediaCrypto, meetingIdBytes } from '@/services/call-media/media-crypto';
 
 declare global {
   var call: typeof page;
+}
+
+interface Joining {
+  url: string;
+  ticket: string;
+  /** This page's name in the ticket. */
+  identity: string;
+  meetingId: string;
+  people: string[];
+  secret?: number[];
 }
 
 const page = {
@@ -17,14 +28,17 @@ const page = {
    * Enters the room of a call. `secret` gives this page the keys to the media, and it then neither
    * sends nor plays sound before `talk`.
    */
-  async join(url: string, ticket: string, meetingId: string, dids: string[], secret?: number[]) {
-    const keyProvider = await liveKitClient.prepare();
+  async join({ url, ticket, identity, meetingId, people, secret }: Joining) {
+    const keyProvider = await liveKitClient.prepare(identity);
     if (secret) {
       liveKitClient.gateCallAudio(meetingId);
       const mms = Uint8Array.from(secret);
-      await createMediaCrypto().rekey(keyProvider, mms, meetingIdBytes(meetingId), dids, 0);
+      await createMediaCrypto().rekey(keyProvider, mms, meetingIdBytes(meetingId), people, 0);
     }
-    liveKitClient.raw?.on('trackSubscribed', (track) => track.kind === 'video' && show(track));
+    liveKitClient.raw?.on('trackSubscribed', (track) => {
+      received.add(track.mediaStreamTrack);
+      if (track.kind === 'video') show(track);
+    });
     await liveKitClient.connect(url, ticket, meetingId);
   },
 
@@ -33,11 +47,21 @@ const page = {
    * the peer's.
    */
   async talk(meetingId: string, peer: string) {
-    const { signal } = new AbortController();
-    await liveKitClient.prepareCallAudio(meetingId, signal);
-    await liveKitClient.publishLocal('video', 'front');
-    await liveKitClient.waitForCallAudio(meetingId, peer, signal);
+    await page.start(meetingId);
+    await liveKitClient.waitForCallAudio(meetingId, peer, new AbortController().signal);
     liveKitClient.openCallAudio(meetingId);
+  },
+
+  /** As `talk`, but speaks without waiting for a peer. */
+  async speak(meetingId: string) {
+    await page.start(meetingId);
+    liveKitClient.openCallAudio(meetingId);
+  },
+
+  async start(meetingId: string) {
+    deviceDoor.userJoins(meetingId, 'video');
+    await liveKitClient.prepareCallAudio(meetingId, new AbortController().signal);
+    await liveKitClient.publishLocal('video', 'front');
   },
 
   /** Takes the received videos off the page, so that the media server stops sending them. */
@@ -57,6 +81,53 @@ const page = {
       });
     }),
 
+  /**
+   * Does what the app would do if it took a server's word that the user has answered, or may speak
+   * again. Resolves to the errors.
+   */
+  async obeyServer(meetingId: string) {
+    const { signal } = new AbortController();
+    const steps = [
+      liveKitClient.prepareCallAudio(meetingId, signal),
+      liveKitClient.publishLocal('audio'),
+      liveKitClient.publishLocal('video'),
+    ];
+    const ends = await Promise.allSettled(steps);
+    return ends.map((end) => ('reason' in end ? String(end.reason.code) : 'done'));
+  },
+
+  /** Whether microphone and camera of this page are sent, by their names in the room. */
+  sends: () =>
+    [...(liveKitClient.raw?.localParticipant.trackPublications.values() ?? [])].flatMap(
+      ({ source, isMuted, track }) => (!isMuted && track?.mediaStreamTrack.enabled ? source : []),
+    ),
+
+  /** Whether anything that was ever received could be played now. */
+  plays: () => [...received].some(({ readyState, enabled }) => readyState === 'live' && enabled),
+
+  /** Enters a room as the owner of its server can: without any key, and without encryption. */
+  async tap(url: string, ticket: string) {
+    plain = new LiveKit.Room();
+    plain.on('trackSubscribed', show);
+    await plain.connect(url, ticket);
+  },
+  speakPlainly: (isOn: boolean) => plain.localParticipant.setMicrophoneEnabled(isOn),
+  /** What `tap` has received so far: pictures that could be decoded, loudness, and packets. */
+  async tapped() {
+    const sum = { pictures: 0, sound: 0, packets: 0 };
+    for (const { trackPublications } of plain.remoteParticipants.values()) {
+      for (const { track } of trackPublications.values()) {
+        for (const entry of (await track?.getRTCStatsReport())?.values() ?? []) {
+          if (entry.type !== 'inbound-rtp') continue;
+          sum.pictures += entry.framesDecoded ?? 0;
+          sum.sound += entry.totalAudioEnergy ?? 0;
+          sum.packets += entry.packetsReceived;
+        }
+      }
+    }
+    return sum;
+  },
+
   devicesOn: () => [...devices].filter(({ readyState }) => readyState === 'live').length,
 
   async received(peer: string) {
@@ -74,7 +145,9 @@ const page = {
   },
 };
 
+let plain: LiveKit.Room;
 const shown = new Set<LiveKit.Track>();
+const received = new Set<MediaStreamTrack>();
 
 /** Shows the video, because the server only sends videos that are visible. */
 function show(received: SfuTrack): void {

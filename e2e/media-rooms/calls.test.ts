@@ -51,10 +51,9 @@ test('two see and hear each other, a third without the key gets nothing, and the
     const rights = { canPublish: true, canSubscribe: true };
     const ticket = tickets.write({ ...rights, room: meetingId, identity }, Date.now() + 600_000);
     const people = [ANN, BEN];
-    await page.evaluate(
-      ({ url, ticket, meetingId, people, key }) => call.join(url, ticket, meetingId, people, key),
-      { url: `ws://127.0.0.1:${http.port}`, ticket, meetingId, people, key },
-    );
+    const url = `ws://127.0.0.1:${http.port}`;
+    const joining = { url, ticket, identity, meetingId, people, secret: key };
+    await page.evaluate((joining) => call.join(joining), joining);
   }
   const talk = (page: Page, peer: string) =>
     page.evaluate(([id, peer]) => call.talk(id, peer), [meetingId, peer] as const);

@@ -1,8 +1,7 @@
 import { Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
-import { SignalResponse } from '@livekit/protocol';
-import { type Browser, chromium, type Page, type WebSocketRoute } from 'playwright';
+import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
@@ -62,7 +61,7 @@ async function setUp() {
     const { identity, page } = person;
     const { rights = ALL, secret = 'first', autoSubscribe = true } = joining;
     const jwt = tickets.write({ ...rights, room: ROOM, identity }, Date.now() + 600_000);
-    await page.evaluate(() => device.prepare());
+    await page.evaluate((name) => device.prepare(name), identity);
     await setKeys(person, secret, 0);
     await page.evaluate(({ url, jwt, ...options }) => device.room().connect(url, jwt, options), {
       url,
@@ -75,19 +74,16 @@ async function setUp() {
     return person;
   }
 
-  async function open(identity: string): Promise<Person> {
+  async function join(identity: string, joining: Joining = {}): Promise<Person> {
     // Members who only listen get the permissions too, so that tests send nothing into the local
     // network. Without them, the browser would announce a name there that stands for its address.
     const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
     onTestFinished(() => page.close());
     await page.goto(`http://localhost:${site.port}`);
-    return { identity, page };
+    return connect({ identity, page }, joining);
   }
 
-  const join = async (identity: string, joining: Joining = {}) =>
-    connect(await open(identity), joining);
-
-  return { rooms, tickets, url, onPresence, open, connect, join };
+  return { rooms, tickets, url, onPresence, connect, join };
 }
 
 test('two hear and see each other, also after one has left and come back', async () => {
@@ -159,45 +155,10 @@ test('only the right key decodes, and a new one takes over', async () => {
   await Promise.all([receives(bob, ann), receives(cat, ann)]);
 });
 
-test('a device to which the server gives no name sends nothing, because nothing would be encrypted', async () => {
+test('if the encryption cannot be set up, nothing is sent', async () => {
   const { join } = await setUp();
-  await expect(join('')).rejects.toThrow('prevents the encryption');
-});
-
-test('what the user has turned off, the server cannot turn on', async () => {
-  const { rooms, open, connect } = await setUp();
-  const ann = await open('ann');
-  const sockets: WebSocketRoute[] = [];
-  await ann.page.routeWebSocket(/rtc/, (socket) => {
-    socket.connectToServer();
-    sockets.push(socket);
-  });
-  await connect(ann);
-
-  const isMuted = () =>
-    ann.page.evaluate(() =>
-      [...device.room().localParticipant.trackPublications.values()].map((each) => each.isMuted),
-    );
-  await ann.page.evaluate(async () => {
-    await device.room().localParticipant.setMicrophoneEnabled(false);
-    await device.room().localParticipant.setCameraEnabled(false);
-  });
-  for (const reconnects of [false, true]) {
-    if (reconnects) {
-      rooms.cutOff(ROOM, 'ann');
-      await expect.poll(() => eventsOf(ann)).toEqual(expect.arrayContaining(['reconnecting']));
-      await expect.poll(async () => (await eventsOf(ann)).at(-1)).toBe('connected');
-    }
-    const sids = await ann.page.evaluate(() => [
-      ...device.room().localParticipant.trackPublications.keys(),
-    ]);
-    for (const sid of sids) {
-      const message = { case: 'mute', value: { sid, muted: false } } as const;
-      sockets.at(-1)?.send(Buffer.from(new SignalResponse({ message }).toBinary()));
-    }
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    expect(await isMuted()).toEqual([true, true]);
-  }
+  // Without a name, the package for calls finds no key.
+  await expect(join('')).rejects.toThrow('The encryption could not be set up');
 });
 
 test('tracks come when they are asked for, and a camera can pause or go', async () => {

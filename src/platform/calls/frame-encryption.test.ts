@@ -21,24 +21,21 @@ function setUp() {
       dispose: () => note(`${side} gone`),
     } as unknown as RTCFrameCryptor;
   };
-  const encryption = createFrameEncryption(
-    {
-      createDefaultKeyProvider: ({ sharedKey, discardFrameWhenCryptorNotReady }) => {
-        expect({ sharedKey, discardFrameWhenCryptorNotReady }).toEqual({
-          sharedKey: false,
-          discardFrameWhenCryptorNotReady: true,
-        });
-        return {
-          setKey: (identity: string, _key: Uint8Array, index: number) =>
-            note(`key ${index} for ${identity}`),
-          dispose: () => note('keys gone'),
-        } as never;
-      },
-      createFrameCryptorForRtpSender: createCryptor('sender') as never,
-      createFrameCryptorForRtpReceiver: createCryptor('receiver') as never,
+  const encryption = createFrameEncryption({
+    createDefaultKeyProvider: ({ sharedKey, discardFrameWhenCryptorNotReady }) => {
+      expect({ sharedKey, discardFrameWhenCryptorNotReady }).toEqual({
+        sharedKey: false,
+        discardFrameWhenCryptorNotReady: true,
+      });
+      return {
+        setKey: (identity: string, _key: Uint8Array, index: number) =>
+          note(`key ${index} for ${identity}`),
+        dispose: () => note('keys gone'),
+      } as never;
     },
-    { failureTolerance: 5 },
-  );
+    createFrameCryptorForRtpSender: createCryptor('sender') as never,
+    createFrameCryptorForRtpReceiver: createCryptor('receiver') as never,
+  });
 
   const listeners = new Map<string, (...values: unknown[]) => void>();
   const on = (event: string, listener: (...values: unknown[]) => void) => {

@@ -27,16 +27,15 @@ export type FrameEncryption = ReturnType<typeof createFrameEncryption>;
  * Encrypts what a phone sends and decrypts what it receives, in native code. The media library's
  * own manager isn't used: it begins only after a track is published, and keeps a sender's old key.
  */
-export function createFrameEncryption(
-  factory: Factory,
-  { failureTolerance }: { failureTolerance: number },
-) {
+export function createFrameEncryption(factory: Factory) {
   const keys = factory.createDefaultKeyProvider({
     sharedKey: false,
     ratchetSalt: 'LKFrameEncryptionKey',
     ratchetWindowSize: 0,
     keyRingSize: KEY_RING_SIZE,
-    failureTolerance,
+    // Some servers fill gaps with frames of their own, which can't be decrypted. With a limit, a few
+    // of them would end the decryption.
+    failureTolerance: -1,
     // If no key is ready, a frame is dropped instead of being sent unencrypted.
     discardFrameWhenCryptorNotReady: true,
   });
@@ -85,8 +84,9 @@ export function createFrameEncryption(
     encryptData: () => Promise.reject(new Error('no data is sent')),
     handleEncryptedData: () => Promise.reject(new Error('no data is received')),
     setupEngine() {},
-    setSifTrailer: (trailer) =>
-      void keys.setSifTrailer(trailer).catch(logFailure('[livekit] SIF:')),
+    // The server chooses these bytes. Native code may let frames that end with them pass
+    // without decrypting them, and the server could speak as another member.
+    setSifTrailer() {},
 
     setup(newRoom) {
       room = newRoom as LiveKit.Room;

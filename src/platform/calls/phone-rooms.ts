@@ -17,8 +17,9 @@ import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
 import { ringtone } from './call-native';
+import { distrustServer } from './distrust-server';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
-import { obeyOnlyTheUser } from './obey-only-the-user';
+import { reconnectPolicy } from './reconnect-policy';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
 export { createLocalAudioTrack, createLocalVideoTrack };
@@ -30,23 +31,24 @@ setupIOSAudioManagement(false);
 // By default the package for calls logs a warning for each call that simply ends while it connects.
 setLogLevel('error');
 
-export const createKeyProvider = (options: { failureTolerance: number }): FrameEncryption =>
-  createFrameEncryption(RTCFrameCryptorFactory, options);
+export const createKeyProvider = (): FrameEncryption =>
+  createFrameEncryption(RTCFrameCryptorFactory);
 
 /** The room of the newest call, for `followApp`, which pauses its camera in the background. */
 let room: Room | undefined;
 
-export function createSfuRoom(keys: SfuKeyProvider): SfuRoom {
+export function createSfuRoom(keys: SfuKeyProvider, ticketName: string): SfuRoom {
   room = new Room({
     adaptiveStream: { pixelDensity: 'screen' },
     dynacast: true,
+    reconnectPolicy,
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
   // Makes the package for calls send the camera's encrypted video in several sizes. By default it
   // does so only in browsers that it knows, and on phones everybody would get the full size.
   // Nothing else that the app uses depends on this property.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
-  obeyOnlyTheUser(room);
+  distrustServer(room, ticketName);
   // `SfuRoom` also accepts tracks that don't come from the package for calls. Phones have no such
   // tracks, so the cast is safe.
   return room as Room & SfuRoom;

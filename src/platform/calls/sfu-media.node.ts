@@ -14,7 +14,8 @@ export const createKeyProvider: typeof Phones.createKeyProvider = () => ({
   async setKey() {},
   dispose() {},
 });
-export const createSfuRoom: typeof Phones.createSfuRoom = () => createSilentRoom();
+export const createSfuRoom: typeof Phones.createSfuRoom = (_keys, ticketName) =>
+  createSilentRoom(ticketName);
 
 export const createLocalAudioTrack: typeof Phones.createLocalAudioTrack = async () => {
   await microphone.start();

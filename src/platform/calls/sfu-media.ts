@@ -33,11 +33,14 @@ export async function loadSfuMedia(): Promise<void> {
   loaded ??= await import('./phone-rooms');
 }
 
-export const createKeyProvider = (options: { failureTolerance: number }): SfuKeyProvider =>
-  rooms().createKeyProvider(options);
+export const createKeyProvider = (): SfuKeyProvider => rooms().createKeyProvider();
 
-/** The keys must not be shared with another room. */
-export const createSfuRoom = (keys: SfuKeyProvider): SfuRoom => rooms().createSfuRoom(keys);
+/**
+ * The keys must not be shared with another room. `ticketName` is this device's name in the room's
+ * ticket, under which alone it sends.
+ */
+export const createSfuRoom = (keys: SfuKeyProvider, ticketName: string): SfuRoom =>
+  rooms().createSfuRoom(keys, ticketName);
 
 export async function createLocalAudioTrack(): Promise<SfuLocalTrack> {
   await loadSfuMedia();

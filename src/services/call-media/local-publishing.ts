@@ -3,10 +3,10 @@ import type { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { oncePer } from '@/lib/once-per';
-import type * as SfuMedia from '@/platform/calls/sfu-media';
 import { type SfuLocalTrack, type SfuRoom, Track } from '@/platform/calls/sfu-media';
 import { microphoneOf } from './audio/audio-probes';
 import type { measureCallStep } from './call-step-timing';
+import type { DeviceDoor } from './device-door';
 import { type CameraFacing, needsFacingRestart } from './facing-restart';
 import type { MediaEvents } from './media-events';
 import { isLive, type MediaState, meetingTag } from './media-state';
@@ -15,7 +15,7 @@ import { stopTracks } from './room-silence';
 interface LocalPublishingPorts {
   state: MediaState;
   events: Pick<MediaEvents, 'emitParticipants'>;
-  media: Pick<typeof SfuMedia, 'createLocalAudioTrack' | 'createLocalVideoTrack'>;
+  door: DeviceDoor;
   measureCallStep: typeof measureCallStep;
   pushLog: typeof pushLog;
   serverTimeNow: typeof serverTimeNow;
@@ -36,7 +36,7 @@ const SIDES = { front: 'user', back: 'environment' } as const;
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
 export function createLocalPublishing(ports: LocalPublishingPorts) {
-  const { state, events, media, measureCallStep, pushLog, serverTimeNow } = ports;
+  const { state, events, door, measureCallStep, pushLog, serverTimeNow } = ports;
   /**
    * The microphone is turned on and off by one task at a time, and so is the camera. Otherwise one
    * that is turned off while it starts could stay on.
@@ -68,18 +68,18 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     }
   }
 
-  /** Turns the microphone or camera on again. Its track has stayed in the room while it was off. */
-  async function resume(room: SfuRoom, track: SfuLocalTrack, start: () => Promise<unknown>) {
-    await start();
+  /** Turns on a device whose track has stayed in the room. After the call's end, stops it. */
+  async function resume(room: SfuRoom, track: SfuLocalTrack, turnOn: Promise<void>) {
+    await turnOn;
     if (!isLive(state, room)) track.stop();
   }
 
   async function publishCamera(room: SfuRoom, facing: CameraFacing | undefined): Promise<void> {
-    const participant = room.localParticipant;
-    const camera = participant.getTrackPublication(Track.Source.Camera)?.track;
+    const { meetingId } = state;
+    const camera = room.localParticipant.getTrackPublication(Track.Source.Camera)?.track;
     const options = facing && { facingMode: SIDES[facing] };
-    if (camera) await resume(room, camera, () => participant.setCameraEnabled(true, options));
-    else await send(room, Track.Source.Camera, await media.createLocalVideoTrack(options));
+    if (camera) await resume(room, camera, door.resume(room, meetingId, 'video', options));
+    else await send(room, Track.Source.Camera, await door.openCamera(meetingId, options));
 
     if (facing && needsFacingRestart(camera !== undefined, facing, state.cameraFacing)) {
       await turnCamera(room, facing);
@@ -90,17 +90,18 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
 
   async function publishMicrophone(room: SfuRoom): Promise<void> {
     const startedAt = serverTimeNow();
-    const participant = room.localParticipant;
+    const { meetingId, audioGate } = state;
     const microphone = microphoneOf(room)?.track;
-    if (state.audioGate?.room === room) {
+    if (audioGate?.room === room) {
+      // `openCallAudio` turns it on once both people are ready.
       if (!microphone) throw new Error('call microphone not prepared');
-      state.audioGate.isMuted = false;
     } else {
-      await measureCallStep(room.name, 'microphone_publish', async () =>
-        microphone
-          ? resume(room, microphone, () => participant.setMicrophoneEnabled(true))
-          : send(room, Track.Source.Microphone, await media.createLocalAudioTrack()),
-      );
+      await measureCallStep(room.name, 'microphone_publish', async () => {
+        if (microphone) return resume(room, microphone, door.resume(room, meetingId, 'audio'));
+        const started = await door.openMicrophone(meetingId);
+        door.enableMicrophone(meetingId, started);
+        return send(room, Track.Source.Microphone, started);
+      });
     }
     const ms = serverTimeNow() - startedAt;
     pushLog('call', 'info', 'connect-timing', {
@@ -116,7 +117,8 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
       return;
     }
-    await track.restartTrack({ facingMode: SIDES[facing], resolution: RESOLUTION });
+    const options = { facingMode: SIDES[facing], resolution: RESOLUTION };
+    await door.restartCamera(state.meetingId, track, options);
     if (!isLive(state, room)) {
       track.stop();
       return;
@@ -137,6 +139,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       const { room } = state;
       if (!room) throw new Error('[livekit] publishLocal: 未连接');
       if (state.silenced.has(room)) throw new Error('[livekit] publishLocal: room ending');
+      door.insistOn(state.meetingId, kind);
 
       await turnsIn(room)(kind, () => {
         requireLive(room, kind);
@@ -146,14 +149,17 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     },
 
     async unpublishLocal(kind: 'audio' | 'video'): Promise<void> {
+      door.turnOff(state.meetingId, kind);
       const { room } = state;
       if (!room) return;
       if (state.silenced.has(room)) return stopTracks(room, state);
 
       await turnsIn(room)(kind, async () => {
         if (kind === 'video') await room.localParticipant.setCameraEnabled(false);
-        else if (state.audioGate?.room === room) state.audioGate.isMuted = true;
-        else await room.localParticipant.setMicrophoneEnabled(false);
+        // Before the call's sound begins, the microphone is disabled anyway.
+        else if (state.audioGate?.room !== room) {
+          await room.localParticipant.setMicrophoneEnabled(false);
+        }
       });
       events.emitParticipants();
     },

@@ -5,6 +5,7 @@ import { runningDevices, type SilentTrack } from '@/platform/calls/silent-room/s
 import { listenOnLoopback } from '../../../localnet/loopback.ts';
 import { createMediaRooms } from '../../../localnet/media-rooms/server.ts';
 import { createTickets, type Rights } from '../../../localnet/media-rooms/tickets.ts';
+import { createDeviceDoor } from './device-door';
 import { createLiveKitClient, type LiveKitClientPorts } from './media-client';
 
 const CALL = 'ABEiM0RVZneImaq7zN3u_w';
@@ -26,9 +27,13 @@ async function setUp() {
   const pushLog = vi.fn<LiveKitClientPorts['pushLog']>();
 
   function createPhone(changes: Partial<typeof media> = {}) {
+    const used = { ...media, ...changes };
+    const door = createDeviceDoor(used);
     const client = createLiveKitClient({
       missing: null,
-      media: { ...media, ...changes },
+      media: used,
+      door,
+      notify() {},
       measureCallStep: (_call, _step, task) => task(),
       observeLiveKitConnect: () => () => {},
       hangupTrace: () => () => {},
@@ -36,7 +41,7 @@ async function setUp() {
       serverTimeNow: Date.now,
     });
     onTestFinished(client.disconnect);
-    return client;
+    return Object.assign(client, { door });
   }
 
   const ticketOf = (identity: string, rights: Rights = ALL) =>
@@ -45,7 +50,8 @@ async function setUp() {
   /** Joins the call's room. Nothing is heard until the test calls `openCallAudio`. */
   async function join(identity: string, { rights = ALL, ...changes }: Joining = {}) {
     const phone = createPhone(changes);
-    await phone.prepare();
+    phone.door.userJoins(CALL, 'video');
+    await phone.prepare(identity);
     phone.gateCallAudio(CALL);
     await phone.connect(url, ticketOf(identity, rights), CALL, { standby: rights === NONE });
     return phone;
@@ -104,7 +110,7 @@ test.each([
   const ann = createPhone({
     loadAudioSession: async () => ({ ...session, hasHeadset: async () => hasHeadset }),
   });
-  await ann.prepare();
+  await ann.prepare(ANN);
   await ann.connect(url, ticketOf(ANN), CALL, { isLoud: true });
   expect(session.start).toHaveBeenCalledWith(true);
   expect(session.selectOutput).not.toHaveBeenCalled();
@@ -131,6 +137,7 @@ test('who was muted while it rang stays so when the call opens', async () => {
   expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
   await expect.poll(() => ann.participantsSnapshot()[0]?.audioEnabled).toBe(false);
 
+  ann.door.userTurnsOn(CALL, 'audio');
   await ann.publishLocal('audio');
   expect(ann.participantsSnapshot()[0]?.audioEnabled).toBe(true);
 });
@@ -169,6 +176,7 @@ test('a camera that is off stays off when it is turned round', async () => {
   // The camera is switched while it is still being turned off.
   await Promise.all([ann.unpublishLocal('video'), ann.switchCamera('front')]);
   expect(restart).toHaveBeenCalledOnce();
+  ann.door.userTurnsOn(CALL, 'video');
   await ann.publishLocal('video', 'front');
   expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user', resolution });
 });
@@ -195,7 +203,7 @@ test('what nobody has encrypted is neither heard nor seen', async () => {
   const received: string[] = [];
   ann.raw?.on('trackSubscribed', (track) => received.push(track.mediaStreamTrack.readyState));
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const server = media.createSfuRoom(media.createKeyProvider({ failureTolerance: 5 }));
+  const server = media.createSfuRoom(media.createKeyProvider(), BEN);
   await server.connect(url, ticketOf(BEN));
   await server.localParticipant.setCameraEnabled(true);
 
@@ -225,18 +233,18 @@ test('a room that is given up while it is made is never joined', async () => {
   // The module never loads, as in a page that was opened before its files were replaced on the
   // server.
   const old = createPhone({ loadSfuMedia: () => new Promise(() => {}) });
-  const prepared = old.prepare();
+  const prepared = old.prepare(ANN);
   await old.disconnect();
   await expect(prepared).rejects.toThrow();
 
   const phone = createPhone();
-  await phone.prepare();
+  await phone.prepare(ANN);
   const connected = phone.connect(url, ticketOf(ANN), CALL);
   await phone.disconnect();
   await expect(connected).rejects.toThrow('[livekit] connect 失败');
   expect(rooms.countPeople()).toBe(0);
 
-  await phone.prepare();
+  await phone.prepare(ANN);
   const states: string[] = [];
   phone.onConnectionState((state) => states.push(state));
   await expect(phone.connect(url, 'no ticket', CALL)).rejects.toThrow('[livekit] connect 失败');

@@ -10,6 +10,7 @@ import {
 import * as SfuMedia from '@/platform/calls/sfu-media';
 import { type SfuKeyProvider, type SfuRoom, Track, VideoQuality } from '@/platform/calls/sfu-media';
 import { hangupTrace } from '@/services/call/call-timing';
+import { showCallNotice } from '@/services/call/device-store/call-notice';
 import { createAudioProbes } from './audio/audio-probes';
 import { createCallAudioGate } from './audio/call-audio-gate';
 import { createCallAudioSession } from './audio/call-audio-session';
@@ -17,6 +18,7 @@ import { createStandbyAudio } from './audio/standby-audio';
 import { createWarmAudio } from './audio/warm-audio';
 import { measureCallStep } from './call-step-timing';
 import { isCutOff } from './connection-state';
+import { type DeviceDoor, deviceDoor } from './device-door';
 import { createLocalPublishing } from './local-publishing';
 import { createMediaEvents } from './media-events';
 import { createMediaState, meetingTag } from './media-state';
@@ -34,6 +36,9 @@ export interface LiveKitClientPorts {
   /** The error because of which this build can't make calls, or null. */
   missing: unknown;
   media: typeof SfuMedia;
+  door: DeviceDoor;
+  /** Shows a short notice. The text is Chinese, and translated where it is shown. */
+  notify(text: string): void;
   measureCallStep: typeof measureCallStep;
   observeLiveKitConnect: typeof observeLiveKitConnect;
   hangupTrace: typeof hangupTrace;
@@ -50,20 +55,20 @@ export interface LiveKitClientPorts {
  *   takes its keys         server          both are ready         audio session ended
  */
 export function createLiveKitClient(ports: LiveKitClientPorts) {
-  const { missing, media, measureCallStep, observeLiveKitConnect } = ports;
-  const { hangupTrace, pushLog, serverTimeNow } = ports;
-  const { createLocalAudioTrack, loadAudioSession } = media;
+  const { missing, media, door, measureCallStep, observeLiveKitConnect } = ports;
+  const { notify, hangupTrace, pushLog, serverTimeNow } = ports;
+  const { loadAudioSession } = media;
 
   const state = createMediaState();
   const events = createMediaEvents(state);
   const probes = createAudioProbes({ state, pushLog, serverTimeNow });
-  const warmAudio = createWarmAudio({ state, createLocalAudioTrack, pushLog, serverTimeNow });
+  const warmAudio = createWarmAudio({ state, door, pushLog, serverTimeNow });
   const audioSession = createCallAudioSession({ loadAudioSession, measureCallStep });
   const silence = createRoomSilence({ state, warmAudio, probes, hangupTrace });
   const publishing = createLocalPublishing({
     state,
     events,
-    media,
+    door,
     measureCallStep,
     pushLog,
     serverTimeNow,
@@ -74,7 +79,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     publishing,
     warmAudio,
     probes,
-    createLocalAudioTrack,
+    door,
     pushLog,
   });
   const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
@@ -170,9 +175,9 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
 
     /**
      * Creates a room and returns the provider that accepts its media keys. Leave a former room
-     * first.
+     * first. `ticketName` is this device's name in the ticket for the room.
      */
-    async prepare({ failureTolerance = 5 } = {}): Promise<SfuKeyProvider> {
+    async prepare(ticketName: string): Promise<SfuKeyProvider> {
       requireMedia();
       preparation.abort();
       preparation = new AbortController();
@@ -184,11 +189,11 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       await Promise.race([media.loadSfuMedia(), givenUp]);
       if (signal.aborted) throw new Error('[livekit] 准备期间通话已结束');
 
-      const keyProvider = media.createKeyProvider({ failureTolerance });
-      const room = media.createSfuRoom(keyProvider);
+      const keyProvider = media.createKeyProvider();
+      const room = media.createSfuRoom(keyProvider, ticketName);
       Object.assign(state, { keyProvider, room, audioGate: null, remoteHold: null });
       probes.clear();
-      bindRoomEvents(room, { state, events, silence, gate, pushLog, hangupTrace });
+      bindRoomEvents(room, { state, events, silence, gate, door, notify, pushLog, hangupTrace });
       return keyProvider;
     },
 
@@ -209,6 +214,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
           '[livekit] 必须先调 prepare() 创建带 e2ee 配置的 Room —— 否则媒体不会被加密',
         );
       }
+      state.meetingId = meetingId;
       if (!standby) await audioSession.start(meetingId, isLoud);
       try {
         await measureCallStep(meetingId, 'e2ee_enable', () => room.setE2EEEnabled(true));
@@ -300,6 +306,8 @@ export type LiveKitClient = ReturnType<typeof createLiveKitClient>;
 export const liveKitClient = createLiveKitClient({
   missing: liveKitGlobalsReady ? null : liveKitGlobalsError,
   media: SfuMedia,
+  door: deviceDoor,
+  notify: showCallNotice,
   measureCallStep,
   observeLiveKitConnect,
   hangupTrace,

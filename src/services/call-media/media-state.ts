@@ -5,11 +5,10 @@ import type { CameraFacing } from './facing-restart';
 export interface MediaState {
   room: SfuRoom | null;
   keyProvider: SfuKeyProvider | null;
-  /**
-   * While this is set, the two people in a call can't hear each other yet. `isMuted`: the
-   * microphone stays off afterwards.
-   */
-  audioGate: { meetingId: string; room: SfuRoom; isMuted: boolean } | null;
+  /** The call or meeting whose room this device enters or is in. */
+  meetingId: string;
+  /** While this is set, the two people in a call can't hear each other yet. */
+  audioGate: { meetingId: string; room: SfuRoom } | null;
   /** Until this is released, the sound and video of the others aren't received. */
   remoteHold: { meetingId: string; room: SfuRoom; isReleased: boolean } | null;
   /** The side that the camera was last set to. */
@@ -23,6 +22,7 @@ export interface MediaState {
 export const createMediaState = (): MediaState => ({
   room: null,
   keyProvider: null,
+  meetingId: '',
   audioGate: null,
   remoteHold: null,
   cameraFacing: null,

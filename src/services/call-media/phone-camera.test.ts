@@ -11,7 +11,7 @@ vi.mock('@livekit/react-native', () => ({ registerGlobals() {}, setupIOSAudioMan
 test('phones send their camera in three sizes, of which a small picture needs the smallest', async () => {
   vi.stubGlobal('navigator', { product: 'ReactNative', userAgent: 'ReactNative' });
   const { createKeyProvider, createSfuRoom } = await import('@/platform/calls/phone-rooms.ts');
-  const room = createSfuRoom(createKeyProvider({ failureTolerance: 5 })) as unknown as LiveKit.Room;
+  const room = createSfuRoom(createKeyProvider(), 'ann') as unknown as LiveKit.Room;
 
   const { videoPublisher } = Reflect.get(room, 'slots');
   const camera = {

@@ -111,7 +111,7 @@ test('an iPhone that refuses the sound, or says it is still in use, is free for 
 test('nobody sees the still picture of an iPhone whose app is away', async () => {
   const { createSfuRoom } = await load('ios');
   const { setAppState } = await import('@/platform/app-state.node.ts');
-  createSfuRoom({} as never);
+  createSfuRoom({} as never, 'ann');
   setAppState('background');
   await expect.poll(() => phone.camera.isSent).toBe(false);
   setAppState('active');

@@ -1,6 +1,8 @@
 import type { pushLog } from '@/diagnostics/push-diag-log';
+import { hasCode, logFailure } from '@/lib/errors';
 import {
   DisconnectReason,
+  NOT_ENCRYPTED,
   RoomEvent,
   type SfuPublication,
   type SfuRoom,
@@ -9,6 +11,7 @@ import {
 import type { hangupTrace } from '@/services/call/call-timing';
 import type { CallAudioGate } from './audio/call-audio-gate';
 import { mapState } from './connection-state';
+import type { DeviceDoor } from './device-door';
 import type { MediaEvents } from './media-events';
 import { type MediaState, meetingTag } from './media-state';
 import type { RoomSilence } from './room-silence';
@@ -18,6 +21,9 @@ interface RoomEventPorts {
   events: MediaEvents;
   silence: Pick<RoomSilence, 'silenceTrack'>;
   gate: Pick<CallAudioGate, 'subscribeQuietly'>;
+  door: Pick<DeviceDoor, 'isOn'>;
+  /** Shows a short notice. The text is Chinese, and translated where it is shown. */
+  notify(text: string): void;
   pushLog: typeof pushLog;
   hangupTrace: typeof hangupTrace;
 }
@@ -27,7 +33,7 @@ interface RoomEventPorts {
  * nobody may hear now. Call this once for each room.
  */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
-  const { state, events, silence, gate, pushLog, hangupTrace } = ports;
+  const { state, events, silence, gate, door, notify, pushLog, hangupTrace } = ports;
   const isCurrent = () => state.room === room;
   const isSilenced = () => state.silenced.has(room);
   const emitParticipants = () => events.emitParticipants();
@@ -37,6 +43,18 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     if (!isSilenced() || !track) return false;
     silence.silenceTrack(track, isRemote);
     return true;
+  }
+
+  /** The package for calls may turn on a device by itself, for example because a server says so. */
+  function turnOffUnwanted({ kind }: SfuPublication): void {
+    const device = kind === Track.Kind.Audio ? 'audio' : 'video';
+    if (door.isOn(state.meetingId, device)) return;
+    const { localParticipant } = room;
+    const off =
+      device === 'audio'
+        ? localParticipant.setMicrophoneEnabled(false)
+        : localParticipant.setCameraEnabled(false);
+    off.catch(logFailure('[livekit] unwanted device not turned off:'));
   }
 
   room.on(RoomEvent.Disconnected, (reason) => {
@@ -72,7 +90,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   });
 
   room.on(RoomEvent.EncryptionError, (error) => {
-    console.warn('[livekit] 端到端加密出错,正在丢帧:', error.message);
+    console.warn('[livekit] frames dropped, encryption failed:', error.message);
+    if (isCurrent() && hasCode(error, NOT_ENCRYPTED)) notify('无法加密，对方听不到也看不到你');
   });
   room.on(RoomEvent.ParticipantEncryptionStatusChanged, (isEncrypted, participant) => {
     console.log('[livekit] 加密状态', participant?.identity, isEncrypted);
@@ -125,7 +144,10 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     emitParticipants();
   });
   room.on(RoomEvent.TrackUnmuted, (publication, participant) => {
-    if (!silenceLate(publication, participant !== room.localParticipant)) emitParticipants();
+    const isOwn = participant === room.localParticipant;
+    if (silenceLate(publication, !isOwn)) return;
+    if (isOwn) turnOffUnwanted(publication);
+    emitParticipants();
   });
   room.on(RoomEvent.LocalTrackPublished, (publication) => {
     if (silenceLate(publication, false)) {

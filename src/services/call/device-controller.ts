@@ -149,8 +149,8 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     if (run !== inRun || micWish !== wish) return;
     if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
 
-    await attempt('开麦克风', () => media.setMicrophoneEnabled(true));
-    if (run === inRun && micWish === wish) patch({ micOn: true });
+    const done = await attempt('开麦克风', () => media.setMicrophoneEnabled(true));
+    if (run === inRun && micWish === wish) patch({ micOn: done });
   }
 
   const hasHeadset = () => media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));

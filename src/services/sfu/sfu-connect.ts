@@ -100,7 +100,7 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   async function enterRoom(entry: RoomEntry): Promise<SfuConnection> {
     const { meetingId, token, onKeyProvider, standby, isLoud, assertWanted } = entry;
     const { peerId, wsUrl, jwt, identity } = token;
-    const keyProvider = await media.prepare();
+    const keyProvider = await media.prepare(identity);
     assertWanted();
     if (onKeyProvider) {
       await measureCallStep(meetingId, 'media_keys', () => onKeyProvider(keyProvider, identity));

@@ -9,6 +9,7 @@ import {
   newTestMeetingId,
   newTestSecret,
 } from '@/services/call-media/call-diagnostics';
+import { deviceDoor } from '@/services/call-media/device-door';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { getConnSnapshot, subscribeConn } from '@/services/sfu/sfu-connection';
 import { roomVideos } from './dev-livekit-tiles';
@@ -145,6 +146,7 @@ export function useDevLiveKit() {
     },
     publish: (kind: 'audio' | 'video') =>
       attempt(t('✗ 发布 {kind} 失败:', { kind }), async () => {
+        deviceDoor.userTurnsOn(meetingId.trim(), kind);
         await liveKitClient.publishLocal(kind);
         return t('✓ 已发布 {kind}', { kind });
       }),

@@ -10,7 +10,9 @@ import {
   TrackSource,
   TrackType,
 } from '@livekit/protocol';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import { pause } from '@/lib/wait';
+import { reconnectPolicy } from '@/platform/calls/reconnect-policy';
 import type {
   SfuLocalParticipant,
   SfuLocalPublication,
@@ -25,19 +27,13 @@ import { createPerson, describeTrack, qualityName, rightsOf, type Writable } fro
 import { createSilentTrack, startSilentDevice } from './silent-track';
 
 /**
- * Milliseconds to wait before each attempt to reopen a lost socket. After the last one the room
- * counts as lost.
- */
-const RETURN_AFTER_MS = [0, 300, 1200, 2700, 4800, 7000, 7000, 7000, 7000, 7000];
-
-/**
  * A room without sound or pictures, for the app in Node. It has all participants and their
  * tracks. The server counts a device as present as long as its socket is open.
  *
  *   connecting ─ join ─→ connected ─ socket lost ─→ reconnecting ─ join ─→ connected
  *                            └── left, removed, or the last attempt failed ──→ disconnected
  */
-export function createSilentRoom(): SfuRoom {
+export function createSilentRoom(ticketName: string): SfuRoom {
   const emitter = new EventEmitter().setMaxListeners(0);
   const emit = <Name extends keyof SfuRoomEvents>(name: Name, ...values: SfuRoomEvents[Name]) =>
     emitter.emit(name, ...values);
@@ -101,8 +97,12 @@ export function createSilentRoom(): SfuRoom {
   async function comeBack(): Promise<void> {
     setState('reconnecting');
     emit('reconnecting');
-    for (const delay of RETURN_AFTER_MS) {
-      await pause(delay);
+    const lostAt = nowMonotonic();
+    for (let retryCount = 0; ; retryCount += 1) {
+      const elapsedMs = nowMonotonic() - lostAt;
+      const pauseMs = reconnectPolicy.nextRetryDelayInMs({ retryCount, elapsedMs });
+      if (pauseMs === null) break;
+      await pause(pauseMs);
       if (state !== 'reconnecting') return;
       const isBack = await enter().then(
         () => true,
@@ -192,17 +192,16 @@ export function createSilentRoom(): SfuRoom {
 
   function takeJoin({ room, participant, otherParticipants }: JoinResponse): void {
     name = room?.name ?? '';
-    if (participant) takePerson(participant);
+    me.identity = ticketName;
+    if (participant) takeSelf(participant);
     for (const info of otherParticipants) takePerson(info);
     const present = new Set(otherParticipants.map(({ identity }) => identity));
     for (const identity of [...people.keys()]) if (!present.has(identity)) remove(identity);
   }
 
   function takePerson(info: ParticipantInfo): void {
-    if (!me.identity || info.identity === me.identity) {
-      me.identity = info.identity;
-      identities.set(info.sid, info.identity);
-      takeOwnRights(info);
+    if (info.identity === me.identity) {
+      takeSelf(info);
       return;
     }
     if (info.state === ParticipantInfo_State.DISCONNECTED) {
@@ -221,6 +220,11 @@ export function createSilentRoom(): SfuRoom {
     people.set(info.identity, person);
     if (!known) emit('participantConnected', person);
     takeTracks(person, info.tracks);
+  }
+
+  function takeSelf(info: ParticipantInfo): void {
+    identities.set(info.sid, me.identity);
+    takeOwnRights(info);
   }
 
   function takeOwnRights(info: ParticipantInfo): void {

@@ -1,12 +1,8 @@
 import type { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
-import { CodedError, logFailure, messageOf } from '@/lib/errors';
-import {
-  type createLocalAudioTrack,
-  type SfuRemotePublication,
-  type SfuRoom,
-  Track,
-} from '@/platform/calls/sfu-media';
+import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
+import { type SfuRemotePublication, type SfuRoom, Track } from '@/platform/calls/sfu-media';
+import { type DeviceDoor, NOT_WANTED } from '@/services/call-media/device-door';
 import type { LocalPublishing } from '@/services/call-media/local-publishing';
 import type { MediaEvents } from '@/services/call-media/media-events';
 import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
@@ -28,7 +24,7 @@ interface CallAudioGatePorts {
   publishing: Pick<LocalPublishing, 'send'>;
   warmAudio: Pick<WarmAudio, 'take'>;
   probes: Pick<AudioProbes, 'start'>;
-  createLocalAudioTrack: typeof createLocalAudioTrack;
+  door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn'>;
   pushLog: typeof pushLog;
 }
 
@@ -40,11 +36,11 @@ interface CallAudioGatePorts {
  *                   but disabled       sound to play      heard at once
  */
 export function createCallAudioGate(ports: CallAudioGatePorts) {
-  const { state, events, publishing, warmAudio, probes, createLocalAudioTrack, pushLog } = ports;
+  const { state, events, publishing, warmAudio, probes, door, pushLog } = ports;
 
-  const startMicrophone = () =>
-    createLocalAudioTrack().catch((error) => {
-      throw new CodedError(NO_MICROPHONE, messageOf(error));
+  const startMicrophone = (meetingId: string) =>
+    door.openMicrophone(meetingId).catch((error) => {
+      throw hasCode(error, NOT_WANTED) ? error : new CodedError(NO_MICROPHONE, messageOf(error));
     });
 
   function subscribeQuietly(publication: SfuRemotePublication): void {
@@ -59,7 +55,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
     gateCallAudio(meetingId: string): void {
       const { room } = state;
       if (!room) throw new Error('call audio gate requires a room');
-      state.audioGate = { meetingId, room, isMuted: false };
+      state.audioGate = { meetingId, room };
     },
 
     /** Publishes the microphone disabled, so that `openCallAudio` only has to enable it. */
@@ -73,9 +69,8 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       };
 
       requireActive();
-      const track = (await warmAudio.take(gate.room)) ?? (await startMicrophone());
+      const track = (await warmAudio.take(gate.room)) ?? (await startMicrophone(meetingId));
       try {
-        track.mediaStreamTrack.enabled = false;
         requireActive();
         await publishing.send(gate.room, Track.Source.Microphone, track);
         requireActive();
@@ -129,17 +124,17 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       if (gate?.meetingId !== meetingId || !isLive(state, gate.room)) {
         throw new Error('call audio gate mismatch');
       }
-      const { room, isMuted } = gate;
+      const { room } = gate;
       const microphone = microphoneOf(room)?.track;
       if (!microphone) throw new Error('call microphone publication missing');
 
       state.audioGate = null;
-      if (isMuted) {
+      if (!door.isOn(meetingId, 'audio')) {
         // The microphone is still disabled since `prepareCallAudio`, but `publishLocal` can only
         // turn it on again if it is also marked as muted.
         room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
       } else {
-        microphone.mediaStreamTrack.enabled = true;
+        door.enableMicrophone(meetingId, microphone);
       }
       for (const track of remoteAudioTracks(room)) track.setVolume?.(1);
       probes.start(room, meetingId);

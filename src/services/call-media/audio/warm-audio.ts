@@ -1,12 +1,13 @@
 import type { serverTimeNow } from '@/core/server-clock';
 import type { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
-import type { createLocalAudioTrack, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import type { SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import type { DeviceDoor } from '@/services/call-media/device-door';
 import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
 
 interface WarmAudioPorts {
   state: MediaState;
-  createLocalAudioTrack: typeof createLocalAudioTrack;
+  door: Pick<DeviceDoor, 'openMicrophone'>;
   pushLog: typeof pushLog;
   serverTimeNow: typeof serverTimeNow;
 }
@@ -18,7 +19,7 @@ type MaybeTrack = Promise<SfuLocalTrack | undefined>;
  * call connects. It stays disabled until the user may be heard.
  */
 export function createWarmAudio(ports: WarmAudioPorts) {
-  const { state, createLocalAudioTrack, pushLog, serverTimeNow } = ports;
+  const { state, door, pushLog, serverTimeNow } = ports;
   let warm: { room: SfuRoom; track: MaybeTrack } | null = null;
 
   function take(room: SfuRoom): MaybeTrack | undefined {
@@ -34,8 +35,7 @@ export function createWarmAudio(ports: WarmAudioPorts) {
       const startedAt = serverTimeNow();
       // The microphone is published or stopped by the caller of `take`. It is stopped here only if
       // the call ended while the microphone was starting.
-      const track = createLocalAudioTrack().then((created) => {
-        created.mediaStreamTrack.enabled = false;
+      const track = door.openMicrophone(meetingId).then((created) => {
         if (!isLive(state, room)) {
           created.stop();
           return undefined;

@@ -20,7 +20,13 @@ const MAKE_WAY_MS = 2000;
 interface CallActionsPorts
   extends Pick<
     CallStorePorts,
-    'foreground' | 'permissions' | 'prompt' | 'redialThrottle' | 'isBlocked' | 'readViewSources'
+    | 'foreground'
+    | 'permissions'
+    | 'prompt'
+    | 'door'
+    | 'redialThrottle'
+    | 'isBlocked'
+    | 'readViewSources'
   > {
   state: CallStoreState;
   whenBound(): Promise<unknown>;
@@ -34,7 +40,7 @@ interface CallActionsPorts
  * system's call screen. Results appear in the store.
  */
 export function createCallActions(ports: CallActionsPorts) {
-  const { state, devices, camera, answering, foreground, permissions, prompt } = ports;
+  const { state, devices, camera, answering, foreground, permissions, prompt, door } = ports;
   let isStarting = false;
 
   /**
@@ -80,7 +86,7 @@ export function createCallActions(ports: CallActionsPorts) {
       return;
     }
     ports.redialThrottle.note(peer, serverTimeNow());
-    await manager.startCall(peer, mediaType);
+    await manager.startCall(peer, mediaType, (meetingId) => door.userJoins(meetingId, mediaType));
   }
 
   /**
@@ -108,6 +114,16 @@ export function createCallActions(ports: CallActionsPorts) {
   }
 
   const isLive = (): boolean => state.isLive(state.get().call.meetingId);
+
+  async function setMic(on: boolean): Promise<boolean> {
+    const machines = machinesFor('setMic');
+    if (!machines || !isLive()) return false;
+    const { meetingId } = state.get().call;
+    if (on) door.userTurnsOn(meetingId, 'audio');
+    else door.turnOff(meetingId, 'audio');
+    await machines.devices.setMic(on);
+    return machines.devices.getState().micOn === on;
+  }
 
   return {
     start,
@@ -141,15 +157,10 @@ export function createCallActions(ports: CallActionsPorts) {
 
     toggleMic(): void {
       const machines = machinesFor('toggleMic');
-      if (machines && isLive()) void machines.devices.toggleMic();
+      if (machines) void setMic(!machines.devices.getState().micOn);
     },
     /** Mutes or unmutes the call. Resolves to whether the microphone is now in the wanted state. */
-    async setMic(on: boolean): Promise<boolean> {
-      const machines = machinesFor('setMic');
-      if (!machines || !isLive()) return false;
-      await machines.devices.setMic(on);
-      return machines.devices.getState().micOn === on;
-    },
+    setMic,
 
     toggleCamera(): void {
       const machines = machinesFor('toggleCamera');

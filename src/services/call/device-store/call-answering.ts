@@ -8,7 +8,7 @@ import type { CallRinger } from './call-ringer';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
-interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'prompt'> {
+interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'prompt' | 'door'> {
   state: Pick<CallStoreState, 'get' | 'machines'>;
   ringer: CallRinger;
   camera: CallCamera;
@@ -25,7 +25,7 @@ export type CallAnswering = ReturnType<typeof createCallAnswering>;
 
 /** Asks for the permissions that a ringing call needs, then answers it. */
 export function createCallAnswering(ports: CallAnsweringPorts) {
-  const { state, ringer, camera, permissions, prompt } = ports;
+  const { state, ringer, camera, permissions, prompt, door } = ports;
   /** Meeting ids of calls that are being answered. */
   const underWay = new Set<string>();
 
@@ -90,6 +90,7 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
       else if (decision === 'reject') await manager.reject(meetingId);
       else {
         manager.markAccepting(meetingId, source);
+        door.userJoins(meetingId, state.get().call.mediaType);
         await manager.accept(meetingId);
       }
     } catch (error) {

@@ -4,7 +4,7 @@ import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
 interface CallCameraPorts
-  extends Pick<CallStorePorts, 'foreground' | 'permissions' | 'prompt' | 'nameOf'> {
+  extends Pick<CallStorePorts, 'foreground' | 'permissions' | 'prompt' | 'door' | 'nameOf'> {
   state: Pick<CallStoreState, 'get' | 'machines' | 'isLive'>;
 }
 
@@ -12,7 +12,7 @@ export type CallCamera = ReturnType<typeof createCallCamera>;
 
 /** Turns on the camera during a call, after asking for the permission if necessary. */
 export function createCallCamera(ports: CallCameraPorts) {
-  const { state, foreground, permissions, prompt, nameOf } = ports;
+  const { state, foreground, permissions, prompt, door, nameOf } = ports;
   /** Meeting ids of calls whose camera is being turned on. */
   const starting = new Set<string>();
   /** Whether the user allowed the camera when answering, so that they aren't asked again. */
@@ -29,6 +29,7 @@ export function createCallCamera(ports: CallCameraPorts) {
     const { allowed, needsSettings } = known ? { ...known, needsSettings: false } : await ask();
     if (!isActive()) return;
     if (allowed) {
+      if (!asAnswered) door.userTurnsOn(meetingId, 'video');
       await machines.devices.setCamera(true);
       // The sound moves from the earpiece to the loudspeaker if a voice call becomes a video call.
       // A call that was answered with video uses the loudspeaker already.

@@ -9,7 +9,8 @@ import type { CallRinger } from './call-ringer';
 import { type CallStoreState, isLivePhase } from './call-store-state';
 import type { CallOutcome, CallStorePorts } from './call-store-types';
 
-interface CallEffectsPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'nameOf'> {
+interface CallEffectsPorts
+  extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'door' | 'nameOf'> {
   state: CallStoreState;
   ringer: CallRinger;
   devices: CallDevices;
@@ -28,7 +29,7 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  *   over         all of it off, and a card with the reason if the call failed
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
-  const { state, ringer, devices, camera, foreground, prompt, nameOf } = ports;
+  const { state, ringer, devices, camera, foreground, prompt, door, nameOf } = ports;
   /**
    * The result of the call that is just ending. The call manager reports it before the phase
    * "ended".
@@ -114,6 +115,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
       if (next.phase === 'ending' || next.phase === 'idle') {
         prompt.cancelCallPermissionSettings();
         camera.forget();
+        door.leave(before.meetingId);
       }
       const machines = state.machines();
       machines?.peerWatch.observeCall(next);

@@ -11,6 +11,7 @@ import type { InboundCallSignal } from '@/services/call/signals/signaling-client
 import type { CallViewSources } from '@/services/call/view/local-call-view';
 import type { RedialThrottle } from '@/services/call/view/redial-throttle';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
+import type { DeviceDoor } from '@/services/call-media/device-door';
 import type { CallNetworkHealth } from '@/services/call-media/network-health';
 
 /** Why a call failed. Also shown to the callee if the two sides couldn't be connected. */
@@ -57,6 +58,7 @@ export interface CallStorePorts {
     typeof CallPermissions,
     'ensureCallPermissions' | 'cameraPermissionGranted' | 'openAppSettings'
   >;
+  door: Pick<DeviceDoor, 'userJoins' | 'userTurnsOn' | 'turnOff' | 'leave'>;
   redialThrottle: Pick<RedialThrottle, 'check' | 'note'>;
   isBlocked(did: Did): boolean;
   /** The name for notifications. Empty if the user doesn't want names in them. */

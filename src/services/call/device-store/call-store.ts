@@ -7,6 +7,7 @@ import { callForeground } from '@/services/call/ringing/call-foreground';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { redialThrottle } from '@/services/call/view/redial-throttle';
 import * as permissions from '@/services/call-media/call-permissions';
+import { deviceDoor } from '@/services/call-media/device-door';
 import { personDisplayName } from '@/services/contacts/peer-profiles';
 import { isBlocked } from '@/state/contacts';
 import { callNetworkText } from './call-network-text';
@@ -18,6 +19,7 @@ const store = createCallStore({
   hints: incomingCallHints,
   prompt,
   permissions,
+  door: deviceDoor,
   redialThrottle,
   isBlocked,
   async nameOf(did) {

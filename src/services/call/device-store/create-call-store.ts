@@ -20,7 +20,7 @@ import type { CallStorePorts } from './call-store-types';
  * The manager and the modules that it needs are loaded when somebody signs in.
  */
 export function createCallStore(ports: CallStorePorts) {
-  const { foreground, prompt, permissions, nameOf } = ports;
+  const { foreground, prompt, permissions, door, nameOf } = ports;
   const state = createCallStoreState();
   const devices = createCallDevices(state);
   const ringer = createCallRinger({
@@ -29,7 +29,7 @@ export function createCallStore(ports: CallStorePorts) {
     hints: ports.hints,
     ringPrefs: ports.ringPrefs,
   });
-  const camera = createCallCamera({ state, foreground, permissions, prompt, nameOf });
+  const camera = createCallCamera({ state, foreground, permissions, prompt, door, nameOf });
   const effects = createCallStateEffects({
     state,
     ringer,
@@ -37,6 +37,7 @@ export function createCallStore(ports: CallStorePorts) {
     camera,
     foreground,
     prompt,
+    door,
     nameOf,
   });
   const { bindCallAccount, whenBound } = createCallRuntimeBinding({
@@ -59,10 +60,11 @@ export function createCallStore(ports: CallStorePorts) {
       whenBound,
       devices,
       camera,
-      answering: createCallAnswering({ state, ringer, camera, permissions, prompt }),
+      answering: createCallAnswering({ state, ringer, camera, permissions, prompt, door }),
       foreground,
       permissions,
       prompt,
+      door,
       redialThrottle: ports.redialThrottle,
       isBlocked: ports.isBlocked,
       readViewSources: ports.readViewSources,

@@ -45,6 +45,8 @@ interface DialPorts {
   isInMeeting(): boolean;
 }
 
+type OnBegin = (meetingId: string) => void;
+
 interface Dialed {
   meetingId: string;
   peerDid: Did;
@@ -65,13 +67,19 @@ export function createDial(ports: DialPorts) {
   const { selfDid, call, queue, timers, callMedia, localEnd, media, meetings } = ports;
   const { signaling, recovery, crypto, isInMeeting } = ports;
 
-  function begin(peer: Did, mediaType: CallMediaType, askedAt: number): Dialed | undefined {
+  function begin(
+    peer: Did,
+    mediaType: CallMediaType,
+    onBegin: OnBegin,
+    askedAt: number,
+  ): Dialed | undefined {
     if (call.get().phase !== 'idle' || isInMeeting()) return undefined;
     const peerDid = canonicalDid(peer);
     const { mms, meetingIdStr: meetingId } = crypto.newMeetingSecret();
     const queuedMs = Math.round(nowMonotonic() - askedAt);
     logConnectStage(meetingId, 'dial_started', { role: 'caller', mediaType, queuedMs });
     callMedia.rememberSecret(0, mms);
+    onBegin(meetingId);
     call.set({
       ...noCall(),
       phase: 'calling',
@@ -198,11 +206,16 @@ export function createDial(ports: DialPorts) {
 
   /**
    * Calls the peer. Resolves when the invite was sent or the call is over. Does nothing during
-   * another call or a group meeting.
+   * another call or a group meeting. `onBegin` learns the new call's meeting id. It has to open the
+   * door to the microphone, or nobody will hear this device.
    */
-  return async (peer: Did, mediaType: CallMediaType): Promise<void> => {
+  return async (
+    peer: Did,
+    mediaType: CallMediaType,
+    onBegin: OnBegin = () => {},
+  ): Promise<void> => {
     const askedAt = nowMonotonic();
-    const dialed = await queue('dial', async () => begin(peer, mediaType, askedAt));
+    const dialed = await queue('dial', async () => begin(peer, mediaType, onBegin, askedAt));
     if (!dialed) return;
     let tellInvited = () => {};
     const invited = new Promise<void>((resolve) => {

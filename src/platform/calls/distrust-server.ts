@@ -1,0 +1,28 @@
+import type { Room } from 'livekit-client';
+
+/**
+ * Takes two decisions away from the media server, which a stranger may have chosen:
+ *
+ * - Whether microphone and camera are on. It could turn on what the user has turned off.
+ * - This device's name in the room, which is the one in its ticket. The package for calls looks up
+ *   by this name how to encrypt: without one it doesn't encrypt at all, and with that of another
+ *   member, the others would take this device for them.
+ */
+export function distrustServer({ localParticipant }: Room, ticketName: string): void {
+  const setUp = localParticipant.setupEngine.bind(localParticipant);
+  // Each new connection has a new engine.
+  localParticipant.setupEngine = (engine) => {
+    setUp(engine);
+    engine.removeAllListeners('remoteMute');
+  };
+  localParticipant.engine.removeAllListeners('remoteMute');
+
+  let isNamed = false;
+  Object.defineProperty(localParticipant, 'identity', {
+    // The app recognises by an empty name that this device hasn't entered the room.
+    get: () => (isNamed ? ticketName : ''),
+    set() {
+      isNamed = true;
+    },
+  });
+}
