@@ -7,7 +7,7 @@ import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './ch
 import { MENTION } from './codecs/mentions';
 import { storedReadMark } from './display-time';
 import { cmpMessage, orderOf } from './message-order';
-import { freeRowId, idWithTextHash } from './messages/message-ids';
+import { canonicalIdOf, freeRowId, idWithTextHash } from './messages/message-ids';
 import {
   changingColumnsOf,
   MESSAGE_COLUMNS,
@@ -343,11 +343,12 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
         // have refused it. That copy would bring the deleted text back.
         await db.runAsync('DELETE FROM set_aside_text WHERE id = ? AND conv_id = ?', row);
         // The journal of received messages may still have the deleted message, and would restore
-        // it. Group messages aren't in that journal.
+        // it. Messages of other people can have the same name.
         await db.runAsync(
-          `DELETE FROM pending_inbound WHERE id = ? AND plaintext IS NOT NULL
-           AND NOT EXISTS (SELECT 1 FROM conversation WHERE id = ? AND group_id IS NOT NULL)`,
-          row,
+          `DELETE FROM pending_inbound
+           WHERE device_hex || ':' || seq = ? AND plaintext IS NOT NULL
+             AND peer_did = (SELECT peer_did FROM conversation WHERE id = ?)`,
+          [canonicalIdOf(id), conversationId],
         );
       }),
   };

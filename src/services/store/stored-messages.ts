@@ -2,6 +2,7 @@ import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { receivedInteger } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
+import { receivedDeviceId } from '@/services/relay/inbound/relay-envelope';
 import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
 import { inBackgroundLane } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
@@ -211,7 +212,7 @@ export function parsePulled(message: StoredMessage) {
   return {
     sender: bytesOf(message.sender),
     receiver: bytesOf(message.receiver),
-    deviceId: bytesOf(messageId?.senderDeviceId),
+    deviceId: receivedDeviceId(bytesOf(messageId?.senderDeviceId)),
     seq: numberOf(messageId?.senderSeq),
     hlc: {
       l: numberOf(hlc?.physicalTime),

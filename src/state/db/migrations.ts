@@ -383,6 +383,11 @@ export const MIGRATIONS: readonly Migration[] = [
             AND sender = COALESCE(new.sender, new.sender_sign_pub, '');
         END;`,
   },
+  {
+    // The ids of messages in the journal begin with the sender: see `journalIdOf`.
+    version: 30,
+    sql: "UPDATE pending_inbound SET id = sender_hex || '/' || device_hex || ':' || seq;",
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -173,6 +173,15 @@ test('what was there before there were watermarks has been read', async () => {
   ]);
 });
 
+test('received messages that wait are found by ids that name their sender', async () => {
+  const db = await openAt(29);
+  await db.execAsync(`
+    INSERT INTO pending_inbound (id, peer_did, sender_hex, device_hex, seq, message_type, wire,
+      first_seen) VALUES ('dd:1', 'did:zq:aa', 'aa', 'dd', 1, 2, x'00', 0)`);
+  await runMigrations(db, deps);
+  expect(await db.getAllAsync('SELECT id FROM pending_inbound')).toEqual([{ id: 'aa/dd:1' }]);
+});
+
 test('a failed migration leaves the database as the one before it did', async () => {
   const db = await openAt(13);
   await db.execAsync('ALTER TABLE pending_inbound ADD COLUMN reason TEXT');

@@ -1,9 +1,10 @@
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
-import { storedMessageName } from '@/lib/received-values';
+import { receivedMessageName } from '@/lib/received-values';
 import type {
   ChatMessage,
   Conversation,
@@ -22,6 +23,9 @@ import { changeStoredInTurn, type StoredMessages, storedMessages } from './store
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
 
 const TRACED_IDS = 20;
+
+/** Private groups: texts that were sent before this time aren't looked for any more. */
+const LOOKED_FOR_MS = 24 * 3_600_000;
 
 interface AppliedReceipt {
   status: 'delivered' | 'read';
@@ -68,6 +72,8 @@ export function createReceiptApplication(
    */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
   const perChat = createKeyedQueue();
+  /** Messages in private groups that receipts have passed over, and that were looked for. */
+  const lookedFor = new Set<MessageRowId>();
 
   function moveOn({ id, groupId }: Conversation, messages: readonly ChatMessage[]): void {
     if (messages.length === 0) return;
@@ -117,6 +123,19 @@ export function createReceiptApplication(
   }
 
   /**
+   * A receipt of a private group names every message that was read. An earlier one that it passes
+   * over may be lost, so it is looked for once.
+   */
+  function lookForPassedOver(conversation: Conversation, receipt: AppliedReceipt): void {
+    const passedOver = passedOverIn(conversation, receipt).filter(({ id }) => !lookedFor.has(id));
+    if (passedOver.length === 0) return;
+    for (const { id } of passedOver) lookedFor.add(id);
+    perChat(conversation.id, () => repairLost(conversation, passedOver, receipt.marks)).catch(
+      logFailure('[chat] lost messages not looked for:'),
+    );
+  }
+
+  /**
    * Applies a receipt to messages that aren't in memory, page by page, until a page has nothing to
    * change.
    */
@@ -144,6 +163,7 @@ export function createReceiptApplication(
     const read = async () => (owner === state.ownerDid ? conversationById(state, id) : undefined);
     const ids = applyTo(conversation, { read, inTurn: (task) => task() }, receipt);
     traceReceipt(id, receipt, ids);
+    lookForPassedOver(conversation, receipt);
 
     const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
     if (!conversation.hasMore || !oldest || !ids.includes(oldest.id)) return;
@@ -207,14 +227,14 @@ function namedUnconfirmed(
       // of one.
       .filter(({ deviceHex }) => deviceHex.toLowerCase().startsWith(order.dev.toLowerCase()))
       .map(({ deviceHex, seq }) => ({
-        id: storedMessageName(`${deviceHex.toLowerCase()}:${order.seq}`),
+        id: receivedMessageName(`${deviceHex.toLowerCase()}:${order.seq}`),
         seq,
       }))
       .find(
         ({ id, seq }) =>
-          seq === order.seq || read.has(privacyReadReference({ ...message, id }) ?? ''),
+          id && (seq === order.seq || read.has(privacyReadReference({ ...message, id }) ?? '')),
       );
-    return named ? [named.id] : [];
+    return named?.id ?? [];
   });
 }
 
@@ -249,6 +269,23 @@ function acknowledgedIn(
     (isNamed ? named : covered).push(acknowledged);
   }
   return { named, covered };
+}
+
+function passedOverIn(
+  { messages }: Conversation,
+  { marks, references }: AppliedReceipt,
+): readonly ChatMessage[] {
+  if (!references) return [];
+  const read = new Set(references);
+  const newest = Math.max(...marks.map(({ seq }) => seq));
+  const since = serverTimeNow() - LOOKED_FOR_MS;
+  return messages.filter(
+    (message) =>
+      message.status === 'sent' &&
+      message.ts > since &&
+      (message.sentSeq ?? newest) < newest &&
+      !read.has(privacyReadReference(message) ?? ''),
+  );
 }
 
 function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {

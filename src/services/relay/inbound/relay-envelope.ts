@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
@@ -60,9 +61,16 @@ export const senderAddress = ({
 }: Pick<RelayEnvelope, 'sender' | 'deviceId'>): PeerDeviceAddress =>
   peerDeviceAddress(bytesToHex(sender), bytesToHex(deviceId));
 
-/** The message's row id, in the journal and in the chat. */
-export const journalIdOf = ({ deviceId, seq }: Pick<RelayEnvelope, 'deviceId' | 'seq'>): string =>
-  `${bytesToHex(deviceId)}:${seq}`;
+/**
+ * The message's id in the journal. It begins with the sender, because anybody can give their own
+ * device the id of somebody else's, and use that one's next numbers.
+ */
+export const journalIdOf = ({
+  sender,
+  deviceId,
+  seq,
+}: Pick<RelayEnvelope, 'sender' | 'deviceId' | 'seq'>): string =>
+  `${bytesToHex(sender)}/${bytesToHex(deviceId)}:${seq}`;
 
 /**
  * The other party of the conversation that the message belongs to. Empty if the message names none.
@@ -71,6 +79,14 @@ export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHe
   const senderHex = bytesToHex(sender);
   const body = senderHex === ownHex ? bytesToHex(receiver) : senderHex;
   return body && normalizeDid(body);
+}
+
+const DEVICE_ID_LENGTH = 16;
+
+/** Fails for an endless device id, because it becomes part of the names of messages and sessions. */
+export function receivedDeviceId(id: Uint8Array = new Uint8Array()): Uint8Array {
+  if (id.length > DEVICE_ID_LENGTH) throw new CodedError('ERR_WIRE_FORMAT', 'a long device id');
+  return id;
 }
 
 /**
@@ -82,7 +98,7 @@ export function envelopeFromMessage(message: Message): RelayEnvelope {
   return {
     sender,
     receiver,
-    deviceId: messageId?.senderDeviceId ?? new Uint8Array(),
+    deviceId: receivedDeviceId(messageId?.senderDeviceId),
     seq: messageId?.senderSeq ?? 0,
     hlc: { l: hlc?.physicalTime ?? 0, c: hlc?.logicalCounter ?? 0 },
     timestamp,

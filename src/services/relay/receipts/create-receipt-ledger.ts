@@ -1,6 +1,7 @@
 import { bodyOf, canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import type { ReceiptExclusions } from '@/services/chat/codecs/payloads';
 import {
   EMPTY_EXCLUSION_STATE,
@@ -11,7 +12,10 @@ import {
   type ReceiptCache,
   type SeqRange,
 } from '@/services/chat/messages/receipt-exclusions';
-import type { PendingHead } from '@/services/relay/inbound/journal/create-pending-inbound-dao';
+import {
+  nameInChat,
+  type PendingHead,
+} from '@/services/relay/inbound/journal/create-pending-inbound-dao';
 import type { ReceiptKind } from './receipt-exclusion-dao';
 
 /** Reads and writes what is stored about receipts in the signed-in identity's database. */
@@ -30,7 +34,7 @@ interface ReceiptStore {
     cache: ReceiptCache,
   ): Promise<void>;
   listPendingByPeer(peer: Did): Promise<PendingHead[]>;
-  existingMessageIds(ids: readonly string[]): Promise<string[]>;
+  existingMessageIds(messages: readonly PendingHead[]): Promise<string[]>;
 }
 
 interface ReceiptLedgerPorts {
@@ -110,7 +114,7 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
      */
     exclusionsFor: (
       peer: Did,
-      isShown: (id: string) => boolean = () => false,
+      isShown: (id: MessageRowId) => boolean = () => false,
     ): Promise<ReceiptExclusions> =>
       withPeer(peer, async ({ store, states }) => {
         const ranges = new Map<string, SeqRange[]>();
@@ -147,11 +151,11 @@ export function createReceiptLedger({ open }: ReceiptLedgerPorts) {
 async function unmerged(
   store: ReceiptStore,
   peer: Did,
-  isShown: (id: string) => boolean,
+  isShown: (id: MessageRowId) => boolean,
 ): Promise<PendingHead[]> {
   const opened = (await store.listPendingByPeer(canonicalDid(peer))).filter(
-    ({ id, isOpened }) => isOpened && !isShown(id),
+    (message) => message.isOpened && !isShown(nameInChat(message)),
   );
-  const shown = new Set(await store.existingMessageIds(opened.map(({ id }) => id)));
+  const shown = new Set(await store.existingMessageIds(opened));
   return opened.filter(({ id }) => !shown.has(id));
 }

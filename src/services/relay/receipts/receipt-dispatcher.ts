@@ -4,6 +4,7 @@ import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { wait } from '@/lib/wait';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import {
   encodeReceipt,
   type ReceiptExclusions,
@@ -42,7 +43,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
   const waiting = new Map<string, { marks: ReceiptMark[]; run: Promise<void> }>();
   const owed = createOwedReceipts({ account: ports.account, chats: ports.chats, attempt });
 
-  const isShown = (peer: Did, id: string): boolean =>
+  const isShown = (peer: Did, id: MessageRowId): boolean =>
     ports.chats
       .snapshot()
       .some(

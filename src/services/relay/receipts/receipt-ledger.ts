@@ -21,7 +21,7 @@ export const { recordRejected, recordAccepted, exclusionsFor, receiptCacheFor, s
           loadReceiptCache: (...args) => dao.loadReceiptCache(db, ...args),
           saveReceiptCache: (...args) => dao.saveReceiptCache(db, ...args),
           listPendingByPeer: (peer) => listPendingByPeer(db, peer),
-          existingMessageIds: (ids) => existingMessageIds(db, ids),
+          existingMessageIds: (messages) => existingMessageIds(db, messages),
         },
       };
     },

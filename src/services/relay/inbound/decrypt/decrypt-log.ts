@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { coreLog } from '@/core/runtime';
 import { messageOf } from '@/lib/errors';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
-import { journalIdOf, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import type { SenderDevice } from './session-choice';
 
@@ -11,7 +11,9 @@ const ERROR_LENGTH = 120;
 /** Logs for each message whether it could be decrypted, and how, without its content. */
 export function createDecryptLog(ownDeviceHex: string) {
   const trace = (envelope: RelayEnvelope, fields: object) =>
-    coreLog().trace('rx.decrypt', { id: journalIdOf(envelope), ...fields });
+    coreLog().trace('rx.decrypt', {
+      ...{ id: `${bytesToHex(envelope.deviceId)}:${envelope.seq}`, ...fields },
+    });
 
   return {
     passedOver(envelope: RelayEnvelope, why: PendingReason, text: string): void {

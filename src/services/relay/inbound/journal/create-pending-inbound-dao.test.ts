@@ -118,18 +118,16 @@ test('of what does not open only the newest of a sender is kept, and what is hop
   expect(['dd:hopeless', 'dd:4', 'dd:5'].map((id) => left.has(id))).toEqual([false, false, true]);
 });
 
-test('a line for an unreadable message does not stand for the message', async () => {
+test('a message is in its chat if one with its name is there, readable', async () => {
   await db.execAsync(`
-    INSERT INTO conversation (id, kind, updated_at) VALUES ('c', 'direct', 0);
+    INSERT INTO conversation (id, kind, peer_did, group_id, updated_at)
+    VALUES ('c', 'direct', '${PEER}', NULL, 0), ('other', 'direct', 'did:zq:bb', NULL, 0),
+      ('g', 'group', '', 'ee', 0);
     INSERT INTO message (id, conv_id, ts, created_at, undecryptable)
-    VALUES ('dd:1', 'c', 0, 0, 0), ('dd:2', 'c', 0, 0, 1);`);
-  expect(await dao.existingMessageIds(db, ['dd:1', 'dd:2', 'dd:3'])).toEqual(['dd:1']);
+    VALUES ('dd:1', 'c', 0, 0, 0), ('dd:2', 'c', 0, 0, 1), ('dd:30', 'c', 0, 0, 0),
+      ('dd:4', 'other', 0, 0, 0), ('dd:5', 'g', 0, 0, 0),
+      ('dd:6', 'g', 0, 0, 0), ('dd:6~ab', 'c', 0, 0, 0);`);
+  const received = [1, 2, 3, 4, 5, 6, 7].map((seq) => ({ ...closed, id: `${seq}`, seq }));
+  expect(await dao.existingMessageIds(db, received)).toEqual(['1', '6']);
   expect(await dao.existingMessageIds(db, [])).toEqual([]);
-});
-
-test("a group's message does not stand for one of another chat with the same id", async () => {
-  await db.execAsync(`
-    INSERT INTO conversation (id, kind, group_id, updated_at) VALUES ('g', 'group', 'ee', 0);
-    INSERT INTO message (id, conv_id, ts, created_at) VALUES ('dd:1', 'g', 0, 0);`);
-  expect(await dao.existingMessageIds(db, ['dd:1'])).toEqual([]);
 });

@@ -1,11 +1,13 @@
 import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { storedMessageName } from '@/lib/received-values';
+import type { MessageRowId } from '@/services/chat/chat-records';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 
 /** A received message that isn't part of its conversation yet, without its bytes. */
 export interface PendingHead {
-  /** The message's row id: sending device, ":" and sequence number. */
+  /** See `journalIdOf`. */
   id: string;
   /** The other party of the conversation. Empty if the message names none. */
   peerDid: Did;
@@ -41,6 +43,16 @@ export type NewPendingInboundItem = Omit<
   PendingInboundItem,
   'isOpened' | 'tries' | 'firstSeen' | 'lastTry'
 >;
+
+/** What is needed to find a received message in its chat. */
+export type MessageInChat = Pick<PendingHead, 'id' | 'peerDid' | 'deviceHex' | 'seq'>;
+
+/** The id of a received message in the chat with its sender. */
+export const nameInChat = ({
+  deviceHex,
+  seq,
+}: Pick<PendingHead, 'deviceHex' | 'seq'>): MessageRowId =>
+  storedMessageName(`${deviceHex}:${seq}`);
 
 interface PendingHeadRow {
   id: string;
@@ -218,22 +230,28 @@ export function createPendingInboundDao({
     },
 
     /**
-     * Returns which of these messages are already in their conversations. A notice that stands in
-     * place of an unreadable message doesn't count. Neither do messages of groups, whose members can
-     * give theirs the id of any other message.
+     * Returns the ids of those messages that are already in the chat with their peer. A notice that
+     * stands in place of an unreadable message doesn't count. Neither do messages of other chats:
+     * their senders can give them the same name, and the message then has a hash behind its own.
      */
     async existingMessageIds(
       db: AccountDb,
-      ids: readonly string[],
+      messages: readonly MessageInChat[],
       queueKey?: string,
     ): Promise<string[]> {
-      if (ids.length === 0) return [];
+      if (messages.length === 0) return [];
+      const sought = messages.map((message) => [message.id, message.peerDid, nameInChat(message)]);
       return dbWrite(async () => {
         const rows = await db.getAllAsync<{ id: string }>(
-          `SELECT message.id FROM message JOIN conversation ON conversation.id = conv_id
-           WHERE message.id IN (SELECT value FROM json_each(?))
-             AND coalesce(undecryptable, 0) = 0 AND group_id IS NULL`,
-          [JSON.stringify(ids)],
+          `WITH sought AS (
+             SELECT json_extract(value, '$[0]') AS id, json_extract(value, '$[1]') AS peer,
+               json_extract(value, '$[2]') AS name FROM json_each(?)
+           )
+           SELECT id FROM sought WHERE EXISTS (
+             SELECT 1 FROM message JOIN conversation ON conversation.id = conv_id
+             WHERE (message.id = name OR (message.id > name || '~' AND message.id < name || '~g'))
+               AND coalesce(undecryptable, 0) = 0 AND peer_did = peer)`,
+          [JSON.stringify(sought)],
         );
         return rows.map(({ id }) => id);
       }, queueKey);

@@ -2,7 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
-import { messageFromEnvelope, type RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
+import {
+  journalIdOf,
+  messageFromEnvelope,
+  type RelayEnvelope,
+} from '@/services/relay/inbound/relay-envelope';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage } from '@/services/wire/relay-codec';
 import type {
@@ -89,7 +93,7 @@ const rowOf = (seq: number, tries: number): PendingInboundItem => ({
 
 test('what is worth keeping is written down, unless the chat has it', async () => {
   const { write, journalBatch, existingMessageIds } = setUp();
-  existingMessageIds.mockResolvedValueOnce([`${'04'.repeat(16)}:1`]);
+  existingMessageIds.mockResolvedValueOnce([journalIdOf(aMessage(1))]);
   const closed = { plaintext: null };
   await write(
     aMessage(1),
@@ -111,6 +115,13 @@ test('what is worth keeping is written down, unless the chat has it', async () =
     [9, null],
   ]);
   expect(items.every(({ peerDid, gen }) => peerDid === PEER && gen === 7)).toBe(true);
+});
+
+test('nobody takes the place of a message by giving their device the id of its sender’s', async () => {
+  const { write, journalBatch } = setUp();
+  await write(aMessage(1), aMessage(1, { sender: new Uint8Array(16).fill(6) }));
+  const [items = []] = journalBatch.mock.lastCall ?? [];
+  expect(new Set(items.map(({ id }) => id)).size).toBe(2);
 });
 
 test('without its database nothing is received, but what needs none passes', async () => {
@@ -154,8 +165,8 @@ test('what could not be merged is merged later, and given up after three tries',
     [2, new Uint8Array([2])],
   ]);
   expect(placeOwed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ seq: 3 }));
-  expect(noteMergeFailure).toHaveBeenCalledExactlyOnceWith(`${'04'.repeat(16)}:1`, PEER);
-  expect(deleteMany.mock.calls).toEqual([[['d:3']], [[`${'04'.repeat(16)}:2`]]]);
+  expect(noteMergeFailure).toHaveBeenCalledExactlyOnceWith(journalIdOf(aMessage(1)), PEER);
+  expect(deleteMany.mock.calls).toEqual([[['d:3']], [[journalIdOf(aMessage(2))]]]);
 });
 
 test('an outage uses up none of the tries', async () => {

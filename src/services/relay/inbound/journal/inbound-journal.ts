@@ -18,11 +18,19 @@ import {
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type {
+  MessageInChat,
   NewPendingInboundItem,
   PendingHead,
   PendingInboundItem,
 } from './create-pending-inbound-dao';
-import { isWorthKeeping, openedMessage, ownHexOf, rowOf, sessionGens } from './journal-rows';
+import {
+  headOf,
+  isWorthKeeping,
+  openedMessage,
+  ownHexOf,
+  rowOf,
+  sessionGens,
+} from './journal-rows';
 import type { OwedMessages } from './owed-messages';
 
 export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
@@ -39,7 +47,7 @@ export type ReceiveSource = 'waku' | 'push' | 'store';
  * the user, the database runs tasks with this key first.
  */
 interface JournalStore {
-  existingMessageIds(ids: readonly string[], queueKey?: string): Promise<string[]>;
+  existingMessageIds(messages: readonly MessageInChat[], queueKey?: string): Promise<string[]>;
   journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
   listByPeer(peer: Did): Promise<PendingHead[]>;
   read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
@@ -87,7 +95,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       const ownHex = ownHexOf(session);
       const [peer, ...others] = new Set(received.map((each) => counterpartOf(each, ownHex)));
       const known = await journal.existingMessageIds(
-        received.map(journalIdOf),
+        received.map((message) => headOf(message, ownHex)),
         others.length === 0 && peer ? peer : undefined,
       );
       const fresh = received.filter((message) => !known.includes(journalIdOf(message)));

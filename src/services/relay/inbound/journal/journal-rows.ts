@@ -33,12 +33,16 @@ export function isWorthKeeping(message: RelayEnvelope, { deviceId }: DeviceSessi
 
 export const ownHexOf = ({ did }: DeviceSession): DidHex => bodyOf(did);
 
-export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
+export const headOf = (message: RelayEnvelope, ownHex: DidHex) => ({
   id: journalIdOf(message),
   peerDid: counterpartOf(message, ownHex),
   senderHex: bytesToHex(message.sender),
   deviceHex: bytesToHex(message.deviceId),
   seq: message.seq,
+});
+
+export const rowOf = (message: RelayEnvelope, ownHex: DidHex) => ({
+  ...headOf(message, ownHex),
   messageType: message.messageType,
   wire: encodeMessage(messageFromEnvelope(message)),
   plaintext: message.plaintext ?? null,

@@ -8,8 +8,8 @@ export function openJournal(did: Did) {
   const db = getAccountDb(did);
   return (
     db && {
-      existingMessageIds: (ids: readonly string[], queueKey?: string) =>
-        dao.existingMessageIds(db, ids, queueKey),
+      existingMessageIds: (messages: readonly dao.MessageInChat[], queueKey?: string) =>
+        dao.existingMessageIds(db, messages, queueKey),
       journalBatch: (items: readonly dao.NewPendingInboundItem[]) => dao.journalBatch(db, items),
       listByPeer: (peer: Did) => dao.listPendingByPeer(db, peer),
       listByDevice: (...device: [sender: string, deviceHex: string]) =>

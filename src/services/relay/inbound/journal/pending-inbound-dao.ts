@@ -4,6 +4,7 @@ import { dbWrite } from '@/state/db/account-db';
 import { createPendingInboundDao } from './create-pending-inbound-dao';
 
 export type {
+  MessageInChat,
   NewPendingInboundItem,
   PendingHead,
   PendingInboundItem,
