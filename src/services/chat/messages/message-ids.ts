@@ -94,7 +94,7 @@ export const canonicalIdOf = (id: MessageRowId): MessageRowId =>
  * Whether others know this message by `id`. If two messages have the same id, this device adds a
  * suffix to one of them.
  */
-export const answersTo = (message: Pick<ChatMessage, 'id'>, id: MessageRowId): boolean =>
+export const answersTo = (message: Pick<ChatMessage, 'id'>, id: string): boolean =>
   message.id === id || message.id.startsWith(`${id}~`);
 
 /**

@@ -117,8 +117,12 @@ export const keptChanges = {
       // Older versions also kept changes of messages with endless names, which don't exist.
       await db.runAsync('DELETE FROM early_change WHERE length(message_id) > ?', [NAME_MOST]);
       const rows = await db.getAllAsync<EarlyRow>(
-        `SELECT *, EXISTS (SELECT 1 FROM message WHERE id = message_id AND NOT undecryptable)
-           AS is_due FROM early_change ORDER BY rowid`,
+        `SELECT *, EXISTS (
+           SELECT 1 FROM message JOIN conversation ON conversation.id = conv_id
+           WHERE (message.id = message_id
+               OR (message.id > message_id || '~' AND message.id < message_id || '~g'))
+             AND NOT undecryptable AND chat IN (group_id, substr(peer_did, length('did:zq:') + 1))
+         ) AS is_due FROM early_change ORDER BY rowid`,
       );
       return rows.map((row) => ({
         ...{ chat: row.chat, id: storedMessageName(row.message_id), change: row.change },

@@ -1,6 +1,7 @@
 import { bodyOf, type Did } from '@/lib/did';
 import type { Conversation } from '@/services/chat/chat-records';
 import { newestMessage } from '@/services/chat/message-order';
+import { answersTo } from '@/services/chat/messages/message-ids';
 import { countsAsUnread } from '@/services/chat/unread';
 import type * as Chats from '@/state/chats';
 
@@ -26,12 +27,18 @@ export function createChatSessions(chats: ChatSource) {
 
   /**
    * Finds a message by the id in its notification. In private groups that id differs from the
-   * message's own.
+   * message's own. Without the session, it may be a message of another chat, because senders choose
+   * the ids of their messages.
    */
-  function find(messageId: string) {
-    for (const { kind, messages, lastReadTs = 0 } of getConversations()) {
-      const message = messages.find(({ id, order }) =>
-        kind === 'privacy' ? `${order?.dev}:${order?.seq}` === messageId : id === messageId,
+  function find(messageId: string, sessionId?: string | null) {
+    const conversations = sessionId
+      ? entries().flatMap(([id, conversation]) => (id === sessionId ? conversation : []))
+      : getConversations();
+    for (const { kind, messages, lastReadTs = 0 } of conversations) {
+      const message = messages.find((each) =>
+        kind === 'privacy'
+          ? `${each.order?.dev}:${each.order?.seq}` === messageId
+          : answersTo(each, messageId),
       );
       if (message) return { message, lastReadTs };
     }
@@ -72,14 +79,15 @@ export function createChatSessions(chats: ChatSource) {
     newestIn: (sessionId: string): number | undefined =>
       newestMessage(entries().find(([id]) => id === sessionId)?.[1].messages ?? [])?.ts,
 
-    timeOf: (messageId: string): number | undefined => find(messageId)?.message.ts,
+    timeOf: (messageId: string, sessionId?: string | null): number | undefined =>
+      find(messageId, sessionId)?.message.ts,
 
     /**
      * Undefined if the message isn't in memory. Notices that the app itself adds to a chat, such as
      * that the group has a new name, never count as unread.
      */
-    isUnread(messageId: string): boolean | undefined {
-      const found = find(messageId);
+    isUnread(messageId: string, sessionId?: string | null): boolean | undefined {
+      const found = find(messageId, sessionId);
       return found && countsAsUnread(found.message) && found.message.ts > found.lastReadTs;
     },
   };

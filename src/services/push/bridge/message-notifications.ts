@@ -70,7 +70,7 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   async function syncBadge(): Promise<void> {
     await ledger.syncBadge(sessions.totalUnread());
     await ledger.clearSessionNotifications((id, { ref, messageId, at }) => {
-      const isUnread = sessions.isUnread(messageId ?? messageIdFromRef(ref) ?? '');
+      const isUnread = sessions.isUnread(messageId ?? messageIdFromRef(ref) ?? '', id);
       // A message that isn't in memory is either too old for that, or hasn't arrived yet. In the
       // second case its notification stays, because nothing else would tell the user about it.
       if (isUnread === undefined) return at <= sessions.readUntil(id);
@@ -145,15 +145,15 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
     }
     const category = subject.kind === 'msg' ? 'dm' : 'call';
     if (!(await choices.wants(category))) return skip(`category off: ${category}`);
-    const isOld = !isLive(sessions.timeOf(messageId));
+    const isOld = !isLive(sessions.timeOf(messageId, sessionId));
     if (isOld) await learnWhatWasRead();
     const label = await choices.labelFor(subject, await ports.callers.lookUpIdentity(peer));
     // Looking up the name can take seconds. The message is recorded only afterwards: if the system
     // ended the app in between, its push would find the record and show nothing.
-    const details = { sessionId, messageId, at: sessions.timeOf(messageId) };
+    const details = { sessionId, messageId, at: sessions.timeOf(messageId, sessionId) };
     if (!(await ledger.recordNotified(ref, details))) return skip('already notified by push');
 
-    const isRead = sessions.isUnread(messageId) === false;
+    const isRead = sessions.isUnread(messageId, sessionId) === false;
     if (isInFront() || isRead || choices.me() !== me) return skip('no longer wanted');
     pushLog('notify', 'info', '非前台收到实时消息，补一条通知', { ctx: { ref } });
     // Without a push service, the messages of a night arrive together, and each chat gets a single

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createNotifLedger } from '@/services/push/notif-ledger';
@@ -25,6 +26,7 @@ function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
   const chat: Conversation = {
     ...{ id: 'chat', did: BEN, unread, muted: false, messages, hasMore: false, lastReadTs },
   };
+  const others: Conversation[] = [];
   const stored = new Map<string, unknown>();
   const presenter = {
     present: vi.fn(async (_: string) => {}),
@@ -40,8 +42,9 @@ function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
     messages: { pullForPush: async () => (hasStore ? 0 : -1), syncOffline: async () => -1 },
     ownerOfDevice: async () => BEN,
     sessions: createChatSessions({
-      getConversations: () => [chat],
-      conversationSessionId: () => 'session',
+      getConversations: () => [...others, chat],
+      conversationSessionId: (id) =>
+        (id === 'chat' && sessionIdOf({ kind: 'peer', peerDid: BEN }, ANN)) || id,
       totalUnread: () => chat.unread,
     }),
     contacts,
@@ -64,6 +67,7 @@ function setUp({ messages = [MESSAGE], lastReadTs = 0, hasStore = true }) {
   });
   return {
     presenter,
+    chat: { own: chat, others },
     push(senderSeq = 7) {
       const ref = messageRefHex({ senderDeviceId: SENDER, senderSeq });
       return handlePushMessage({ v: '1', kind: '1', ref }, intake);
@@ -87,4 +91,11 @@ test('a push for a message that nobody has sent leaves nothing, whatever else is
   await push(8);
   expect(presenter.present).toHaveBeenCalledOnce();
   expect(presenter.dismiss).toHaveBeenCalledOnce();
+});
+
+test('what was read in another chat under the name of a message doesn’t keep its push quiet', async () => {
+  const { presenter, push, chat } = setUp({});
+  chat.others.push({ ...chat.own, id: 'group', did: '', groupId: 'ee'.repeat(16), lastReadTs: 20 });
+  await push();
+  expect(presenter.present).toHaveBeenCalledOnce();
 });

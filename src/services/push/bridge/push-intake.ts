@@ -52,6 +52,15 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
     return peerDid && { kind: 'peer' as const, peerDid };
   }
 
+  async function sessionOf(envelope: PushEnvelope): Promise<string | null> {
+    const target = await targetOf(envelope);
+    if (!target) return null;
+    if (target.kind === 'group') return target.groupAddrHex;
+    // This is calculated instead of looked up, because the message may be the first of its chat,
+    // and the chats may not be loaded yet.
+    return sessionIdOf(target, ports.accounts.currentIdentity()) ?? null;
+  }
+
   async function pull(envelope: PushEnvelope): Promise<number | null> {
     const target = await targetOf(envelope);
     if (!target) return null;
@@ -88,21 +97,17 @@ export function createPushIntake(ports: PushIntakePorts): PushReceivePorts {
       return merged;
     },
 
-    isRead: ({ ref }) => sessions.isUnread(messageIdFromRef(ref) ?? '') === false,
+    async isRead(envelope) {
+      const sessionId = await sessionOf(envelope).catch(() => null);
+      return sessions.isUnread(messageIdFromRef(envelope.ref) ?? '', sessionId) === false;
+    },
     // Anyone can send a push in a contact's name. So in a 1:1 chat, other unread messages say nothing
     // about this one: if it only arrives later, it notifies by itself, which texts of groups don't.
     isUnread: (envelope, sessionId) =>
-      sessions.isUnread(messageIdFromRef(envelope.ref) ?? '') ??
+      sessions.isUnread(messageIdFromRef(envelope.ref) ?? '', sessionId) ??
       (isForGroup(envelope) && sessions.unreadIn(sessionId) > 0),
 
-    async sessionOf(envelope) {
-      const target = await targetOf(envelope);
-      if (!target) return null;
-      if (target.kind === 'group') return target.groupAddrHex;
-      // This is calculated instead of looked up, because the message may be the first of its chat,
-      // and the chats may not be loaded yet.
-      return sessionIdOf(target, ports.accounts.currentIdentity()) ?? null;
-    },
+    sessionOf,
 
     isKindWanted: (envelope, did) => choices.wants(isForGroup(envelope) ? 'group' : 'dm', did),
     isMuted: ports.convPrefs.isConvMuted,

@@ -36,7 +36,7 @@ function setUp(ports: Partial<PushReceivePorts> = {}) {
     }),
     // The chat begins with its first message.
     sessionOf: async () => (unread.size > 0 ? 'ben' : null),
-    isRead: () => false,
+    isRead: async () => false,
     isUnread: (_, session) => (unread.get(session) ?? 0) > 0,
     localPerson: async () => null,
     isKindWanted: async () => true,

@@ -42,7 +42,7 @@ export interface PushReceivePorts {
   /** The conversation of the message. Null if this device can't tell which one it is. */
   sessionOf(envelope: PushEnvelope): Promise<string | null>;
   /** Whether the message has already arrived and was read. */
-  isRead(envelope: PushEnvelope): boolean;
+  isRead(envelope: PushEnvelope): Promise<boolean>;
   /**
    * Whether the message has arrived and is unread. If a group's message isn't in memory, whether the
    * group has unread messages.
@@ -117,7 +117,7 @@ export async function handlePushMessage(
     return done('foreground');
   }
   // A push can come late or twice, when the user has already read its message in the app.
-  if (ports.isRead(envelope) || !(await ports.isKindWanted(envelope, target))) {
+  if ((await ports.isRead(envelope)) || !(await ports.isKindWanted(envelope, target))) {
     console.log('[push] message read, or notifications of its kind are off: only fetching');
     await syncQuietly(envelope, target, ports);
     return done('muted');
