@@ -60,6 +60,11 @@ export interface LocalNetwork {
    * Call the result to end it.
    */
   overhear(listener: (topic: string, payload: Uint8Array) => void): () => void;
+  /**
+   * Makes the relay lose messages that it has accepted: they reach neither the store nor anybody,
+   * or only the store. Call the result to end it.
+   */
+  lose(what: 'all' | 'all but the stored'): () => void;
   /** Delivers a payload to the subscribers of a topic, without putting it into the store. */
   forgeLive(topic: string, payload: Uint8Array): void;
   /** Stores a message without the server's checks, even one that its sender may not write. */
@@ -85,6 +90,7 @@ export async function startLocalNetwork({
   const listeners = new Set<Parameters<LocalNetwork['overhear']>[0]>();
   const refusals = new Set<(path: string, body: Buffer) => boolean>();
   const lies = new Set<(path: string, body: Buffer, answer: Answer) => Answer>();
+  const losses = new Set<{ isStored: boolean }>();
   const pushListeners = new Set<Parameters<LocalNetwork['overhearPushes']>[0]>();
   const pushService = createPushService();
   const pushes = createPushSender(state, now, (token, data) => {
@@ -96,9 +102,12 @@ export async function startLocalNetwork({
       ...(port && { port }),
       onMessage({ contentTopic, payload }) {
         for (const listener of listeners) listener(contentTopic, payload);
+        const isLost = losses.size > 0;
+        if ([...losses].some(({ isStored }) => !isStored)) return false;
         const filed = state.atomic(() => fileMessage(state, now(), contentTopic, payload));
         // Pushes are sent separately, so that a failed push doesn't fail the sender's request.
         if (filed) setImmediate(pushes.announce, filed);
+        return !isLost;
       },
     });
   let relay = await openRelay(ports.relay);
@@ -161,6 +170,7 @@ export async function startLocalNetwork({
         const told = asked.endsWith(path) ? change(reply, body.toString()) : undefined;
         return told ? { ...answer, body: told } : answer;
       }),
+    lose: (what) => addTo(losses, { isStored: what !== 'all' }),
     overhear: (listener) => addTo(listeners, listener),
     forgeLive: (topic, payload) => relay.deliver(topic, payload),
     forgeStored: (payload) => state.atomic(() => fileUnchecked(state, now(), payload)),

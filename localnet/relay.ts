@@ -38,8 +38,11 @@ export interface RelayOptions {
    * each message over a new stream (newer ones reuse one).
    */
   legacy?: boolean;
-  /** Called for each message before it is passed on. An error becomes the reason of a refusal. */
-  onMessage?(message: Message, pubsubTopic: string): void | Promise<void>;
+  /**
+   * Called for each message before it is passed on. If it returns false, the message isn't passed
+   * on, though its sender is told that it was. An error becomes the reason of a refusal.
+   */
+  onMessage?(message: Message, pubsubTopic: string): unknown;
 }
 
 export interface Relay {
@@ -171,8 +174,7 @@ export async function startRelay({
     const hash = hashOf(pubsubTopic, message);
     if (seen.has(hash)) return;
     seen.add(hash);
-    await onMessage?.(message, pubsubTopic);
-    push(pubsubTopic, message);
+    if ((await onMessage?.(message, pubsubTopic)) !== false) push(pubsubTopic, message);
   };
 
   /** Answers requests of one protocol. Each request has its own stream. */

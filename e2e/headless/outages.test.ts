@@ -68,3 +68,37 @@ test('texts stand in the order in which they were written, at every moment', asy
   const orders = await ann.phone.ordersSeen();
   expect(orders.filter((order) => !texts.join(' ').startsWith(order))).toEqual([]);
 });
+
+test.for(['direct', 'group', 'private'])(
+  'a text that the relay has accepted and lost arrives late, in its place (%s)',
+  async (kind, { network, startPhone }) => {
+    const [ann, ben] = await join(startPhone, `ann-${kind}`, `ben-${kind}`);
+    const group =
+      kind !== 'direct' &&
+      (await (kind === 'group'
+        ? ann.phone.makeGroup('Walks')
+        : ann.phone.makePrivateGroup('Masks')));
+    if (group) await ben.phone.joinGroup(await ann.phone.inviteTo(group));
+    const [annsChat, bensChat] = [group || ben.did, group || ann.did];
+    const sent = async () =>
+      (await ann.phone.talk(annsChat)).flatMap(({ system, text, status }) =>
+        system ? [] : `${text}: ${status}`,
+      );
+    await ann.phone.write(annsChat, 'Are you coming?');
+    await ben.phone.received(bensChat, 'Are you coming?');
+    const end = network.lose('all');
+    await ann.phone.write(annsChat, 'No, at five');
+    await expect.poll(sent).toContain('No, at five: sent');
+    end();
+    await ben.phone.open(bensChat);
+    await ann.phone.write(annsChat, 'Bring a coat');
+    await expect.poll(sent).toContain('Bring a coat: read');
+    expect(await sent()).toContain('No, at five: sent');
+
+    const texts = ['Are you coming?', 'No, at five', 'Bring a coat'];
+    const isRepaired = { timeout: 30_000 };
+    await expect.poll(sent, isRepaired).toEqual(texts.map((text) => `${text}: read`));
+    const received = await ben.phone.talk(bensChat);
+    expect(received.flatMap(({ system, text }) => (system ? [] : text))).toEqual(texts);
+  },
+);

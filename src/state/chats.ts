@@ -145,6 +145,7 @@ export const {
   setMessageSender,
   setGroupMessageSender,
   setPrivacyGroupMessageSender,
+  setLostTextFinder,
   setReactionSender,
   setEditSender,
   setReadReceiptSender,

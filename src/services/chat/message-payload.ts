@@ -14,6 +14,7 @@ const READERS = {
   pendingMediaUris: (value) => (isSourceList(value) ? value : undefined),
   mediaUri: readText,
   mediaSendSeq: (value) => (isSequenceNumber(value) ? value : undefined),
+  sentAgain: (value) => value === true || undefined,
   meeting: receivedMeeting,
   call: receivedCall,
   editedAt: (value) => (isTime(value) ? value : undefined),

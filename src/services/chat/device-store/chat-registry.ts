@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import type { CallRecordNotice } from '@/services/chat/call-timeline';
 import type { Conversation, MeetingRecord } from '@/services/chat/chat-records';
 import type { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
+import type { LostTextFinder } from '@/services/chat/messages/lost-texts';
 import type { createMessageMutations } from '@/services/chat/messages/message-mutations';
 import type { createMessageReads } from '@/services/chat/messages/message-reads';
 import type { MessageSender } from '@/services/chat/messages/outgoing-messages';
@@ -14,6 +15,7 @@ interface Lent {
   messageSender: MessageSender;
   groupMessageSender: MessageSender;
   privacyGroupMessageSender: MessageSender;
+  lostTextFinder: LostTextFinder;
   reactionSender: LentTo<Mutations['reactionSender']>;
   editSender: LentTo<Mutations['editSender']>;
   readReceiptSender: LentTo<Reads['readSender']>;
@@ -59,6 +61,7 @@ export function createChatRegistry() {
       setMessageSender: setterOf('messageSender'),
       setGroupMessageSender: setterOf('groupMessageSender'),
       setPrivacyGroupMessageSender: setterOf('privacyGroupMessageSender'),
+      setLostTextFinder: setterOf('lostTextFinder'),
       setReactionSender: setterOf('reactionSender'),
       setEditSender: setterOf('editSender'),
       setReadReceiptSender: setterOf('readReceiptSender'),

@@ -7,6 +7,7 @@ import type { ConversationTimeline } from '@/services/chat/conversation-timeline
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { createIncomingGroupMessages } from '@/services/chat/messages/incoming-group-messages';
 import { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
+import { createLostTexts } from '@/services/chat/messages/lost-texts';
 import { createMessageReads } from '@/services/chat/messages/message-reads';
 import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
 import { createReceivedChanges } from '@/services/chat/messages/received-changes';
@@ -78,7 +79,14 @@ export function assembleIncoming(
     isAppForeground: isForeground,
     notifyCallRecord: (notice) => lent('callRecordNotifier')?.(notice),
   });
-  const receipts = createReceiptApplication(state, { writeMessages: persistChanged });
+  const { repairLost } = createLostTexts(state, {
+    writeMessage: persistMsg,
+    finder: () => lent('lostTextFinder'),
+    sender: () => lent('messageSender'),
+    groupSender: (isPrivacy) =>
+      lent(isPrivacy ? 'privacyGroupMessageSender' : 'groupMessageSender'),
+  });
+  const receipts = createReceiptApplication(state, { writeMessages: persistChanged, repairLost });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
   return {
     ...{ ...reads, ...changes, ...incoming, ...groups, ...aside },

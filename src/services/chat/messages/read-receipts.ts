@@ -1,7 +1,7 @@
 import type { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { MADE_HERE } from '@/services/chat/message-order';
 import { privacyReadReference } from './message-ids';
@@ -32,10 +32,11 @@ export interface ReadReceiptPorts {
  */
 export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
   /**
-   * For each device of an author, the highest message number in the receipts sent so far. The keys
-   * consist of conversation and device.
+   * The messages that this device has already reported as read, for each direct conversation and
+   * normal group. A single highest number wouldn't do: a message that was lost comes again with its
+   * old number.
    */
-  const sent = new Map<string, number>();
+  const sent = new Map<string, ReadonlySet<MessageRowId>>();
   /**
    * The messages that this device has already reported as read, for each private group. The keys
    * consist of identity and group.
@@ -43,15 +44,12 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
   const published = new Map<string, ReadonlySet<string>>();
 
   function takeNews(conversationId: string, read: readonly ChatMessage[]): ReceiptMark[] {
-    const marks = read.flatMap(({ order }) =>
-      order?.dev ? { deviceHex: order.dev, seq: order.seq } : [],
+    const known = sent.get(conversationId);
+    sent.set(conversationId, new Set(read.map(({ id }) => id)));
+    const marks = read.flatMap(({ id, order }) =>
+      order?.dev && !known?.has(id) ? { deviceHex: order.dev, seq: order.seq } : [],
     );
-    return [...highestByDevice(marks)].flatMap(([deviceHex, seq]) => {
-      const key = `${conversationId}|${deviceHex}`;
-      if (seq <= (sent.get(key) ?? -1)) return [];
-      sent.set(key, seq);
-      return { deviceHex, seq };
-    });
+    return Array.from(highestByDevice(marks), ([deviceHex, seq]) => ({ deviceHex, seq }));
   }
 
   return {
@@ -71,7 +69,7 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       if (marks.length === 0 || (await send(groupId, marks))) return;
       // The receipt wasn't sent, so the message numbers in it are forgotten. The next receipt then
       // contains them again.
-      for (const { deviceHex } of marks) sent.delete(`${id}|${deviceHex}`);
+      sent.delete(id);
     },
 
     /**

@@ -69,11 +69,13 @@ test('a sender hears once of the newest message that has opened', () => {
     aMessage(3, MSG_TYPE.MESSAGE, 9),
   ]);
   ingress.fireDelivered([aMessage(6)]);
-  expect(sendReceipt).toHaveBeenCalledExactlyOnceWith(
-    `did:zq:${'02'.repeat(16)}`,
-    [{ deviceHex: '02'.repeat(16), seq: 7 }],
-    'delivered',
-  );
+  const receipt = (seq: number) =>
+    [`did:zq:${'02'.repeat(16)}`, [{ deviceHex: '02'.repeat(16), seq }], 'delivered'] as const;
+  expect(sendReceipt.mock.calls).toEqual([receipt(7)]);
+  // A relay had lost this message, so that its sender has sent it again.
+  ingress.fireDelivered([{ ...aMessage(2), timestamp: 9000 }]);
+  ingress.fireDelivered([aMessage(6)]);
+  expect(sendReceipt.mock.calls).toEqual([receipt(7), receipt(2)]);
 });
 
 test.each([

@@ -160,16 +160,18 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
 
   /**
    * Sends a delivery receipt for each device's newest message, unless that one or a newer one was
-   * confirmed before.
+   * confirmed before. A message that was sent again gets its own receipt, because its sender takes
+   * earlier receipts for proof that it was lost.
    */
   function fireDelivered(messages: readonly RelayEnvelope[]): void {
     const session = account.session();
     const ownHex = session ? bodyOf(session.did) : '';
     const targets = selectDeliveredReceiptTargets(messages, ownHex, chats.allowsIncomingMsg);
-    for (const { peerDid, deviceHex, seq } of targets) {
+    for (const { peerDid, deviceHex, seq, isSentAgain } of targets) {
       const sender = `${peerDid}|${deviceHex}`;
-      if (seq <= (deliveredWm.get(sender) ?? 0)) continue;
-      deliveredWm.set(sender, seq);
+      const confirmed = deliveredWm.get(sender) ?? 0;
+      if (seq <= confirmed && !isSentAgain) continue;
+      deliveredWm.set(sender, Math.max(seq, confirmed));
       ports
         .sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
         .catch(logFailure('[relay-service] 送达回执发送失败:'));
@@ -214,6 +216,13 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   };
 }
 
+interface DeliveredTarget {
+  peerDid: Did;
+  deviceHex: string;
+  seq: number;
+  isSentAgain: boolean;
+}
+
 /**
  * Chooses the messages to confirm with a delivery receipt: the newest from each device. Messages
  * that couldn't be decrypted don't count, because their number may be made up.
@@ -222,17 +231,19 @@ export function selectDeliveredReceiptTargets(
   messages: readonly RelayEnvelope[],
   ownHex: DidHex,
   allows: (sender: Did) => boolean,
-): { peerDid: Did; deviceHex: string; seq: number }[] {
-  const newest = new Map<PeerDeviceAddress, { peerDid: Did; deviceHex: string; seq: number }>();
+): DeliveredTarget[] {
+  const newest = new Map<PeerDeviceAddress, DeliveredTarget>();
   for (const message of messages) {
-    const { sender, deviceId, seq, messageType, plaintext } = message;
+    const { sender, deviceId, seq, messageType, plaintext, hlc, timestamp } = message;
     const peer = bytesToHex(sender);
     const peerDid = normalizeDid(peer);
     const { isAcknowledged } = messageKind(messageType);
     if (!plaintext || !isAcknowledged || peer === ownHex || !allows(peerDid)) continue;
     const address = senderAddress(message);
     if (seq > (newest.get(address)?.seq ?? -1)) {
-      newest.set(address, { peerDid, deviceHex: bytesToHex(deviceId), seq });
+      // Another attempt keeps the clock of the first one, but not its time.
+      const isSentAgain = timestamp > hlc.l;
+      newest.set(address, { peerDid, deviceHex: bytesToHex(deviceId), seq, isSentAgain });
     }
   }
   return Array.from(newest.values());

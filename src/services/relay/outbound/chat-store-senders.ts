@@ -6,6 +6,7 @@ import type { InboundRecovery } from '@/services/relay/inbound/inbound-recovery'
 import type { MessageLifecycle } from '@/services/relay/lifecycle/message-lifecycle';
 import { AccountSyncScope } from '@/services/wire/gen/common-v1-message';
 import type * as ChatStore from '@/state/chats';
+import { createLostTextFinder } from './lost-text-finder';
 import type { RelaySending } from './relay-sending';
 
 /**
@@ -22,7 +23,7 @@ interface ChatStoreSendersPorts {
 
   sending: RelaySending;
   groups: GroupFlows;
-  lifecycle: Pick<MessageLifecycle, 'pullPeerNow' | 'pullGroupNow'>;
+  lifecycle: Pick<MessageLifecycle, 'pullPeerNow' | 'pullGroupNow' | 'session' | 'sameAccount'>;
   recovery: Pick<InboundRecovery, 'retryDecrypt'>;
   /**
    * Fetches a person's new messages from the store. Fails if the store can't be asked, unlike
@@ -71,6 +72,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
       }
       return sending.sendEditWire(target.peerDid, id, text, anchorHlc, preview, editedAt);
     });
+    chatStore.setLostTextFinder(createLostTextFinder(lifecycle));
     chatStore.setReadReceiptSender((peer, marks) => sending.sendReceipt(peer, marks, 'read'));
     chatStore.setRetryHandler((peer) => void recovery.retryDecrypt(peer));
     chatStore.setCatchUpBeforeDelete(async ({ did, groupId }) => {
@@ -99,6 +101,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
     contactService.setContactsChangedNotifier(null);
     prefNotice.setPrefCommittedNotifier(null);
     chatStore.setPeerPullHandler(null);
+    chatStore.setLostTextFinder(null);
     chatStore.setReactionSender(null);
     chatStore.setEditSender(null);
     chatStore.setReadReceiptSender(null);
