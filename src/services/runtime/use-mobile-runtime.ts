@@ -19,6 +19,7 @@ import {
 } from '@/services/groups/restore/social-restore';
 import { presence } from '@/services/presence/presence';
 import { noteNetStep } from '@/services/relay/lifecycle/net-phase';
+import { lookIntoStores } from '@/services/relay/lifecycle/store-looks';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { relayService } from '@/services/relay/relay-service';
 import { resolveStoreForDid } from '@/services/store/store-route';
@@ -129,6 +130,7 @@ export function startMobileRuntime(): () => void {
   startErrorUpload();
   const ends = [
     runtime.startMobileRuntime(),
+    ...(hasPushService ? [] : [lookIntoStores({ appState, syncOffline })]),
     watchNetwork(({ isConnected }) => noteNetStep('phone', isConnected === false ? 'fail' : 'ok')),
   ];
   return () => {
