@@ -3,6 +3,7 @@ import type { timedHydrate } from '@/diagnostics/cold-start';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
 import { readAccountData } from '@/services/account/read-account-data';
 import { conversationById, messageById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -13,6 +14,9 @@ import { isWaiting } from './message-order';
 import { createDeletedMessages } from './tables/deleted-messages';
 import { createMessageWrites, type MessageWritePorts } from './tables/message-writes';
 import { unreadCountOf, withUnread } from './unread';
+
+/** How long after the chats were loaded their older unread messages are counted. */
+const RECOUNT_AFTER_MS = 1000;
 
 export interface MessageStoragePorts extends MessageWritePorts, Pick<ChatDao, 'loadChats'> {
   openAccountDb(did: Did): Promise<AccountDb>;
@@ -73,6 +77,17 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
     }
   }
 
+  /**
+   * Corrects the numbers of unread messages, in case the app ended before the last ones were saved.
+   * This reads all unread messages, so it waits for what the user sees first: a push may have
+   * started the app to show a notification.
+   */
+  async function recountLater(isCurrent: () => boolean): Promise<void> {
+    await pause(RECOUNT_AFTER_MS);
+    if (!isCurrent()) return;
+    for (const { id } of state.conversations) writes.recountUnread(id);
+  }
+
   async function readOlder(conversationId: string, until?: MessageRowId): Promise<void> {
     const find = () => conversationById(state, conversationId);
     const { hasMore, messages: [oldest] = [] } = find() ?? {};
@@ -121,7 +136,7 @@ export function createMessageStorage(state: MessageState, ports: MessageStorageP
       state.loaded = true;
       takeOver(stored);
       state.emit();
-      for (const { id } of state.conversations) writes.recountUnread(id);
+      recountLater(isCurrent).catch(logFailure('[chat] unread messages not counted:'));
       ports.markHydrateOffset('chatsReady');
       ports.resumeOutbox().catch(logFailure('[outbox] 恢复失败:'));
     },
