@@ -8,11 +8,11 @@ function setUp(hostDid: string) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { store } = startGroupMeeting();
   store.beginConference('meeting', 1000, ME, hostDid, GROUP);
-  const records = vi.fn();
+  const records = vi.fn(async () => true);
   const disconnectEndedConference = vi.fn(async () => true);
   const startMeeting = vi.fn<typeof start>();
   const actions = createConferenceActions({
-    ...{ store, broadcastGroupMeetingRecord: records },
+    ...{ store, tellGroup: records },
     control: createConferenceControl({ noteInvited() {} }),
     callActions: { makeWayForMeeting: async () => {} },
     sessions: { startGroupMeeting: startMeeting },
@@ -47,7 +47,9 @@ test('a host without sound and picture has no meeting', async () => {
   const request = { groupId: GROUP, mediaType: 'video', self: ME } as const;
   expect(await actions.host(request)).toBe('new');
   expect(store.conferenceState()).toMatchObject({ meetingId: 'new', hostDid: SELF, startedAt: 5 });
-  expect(records.mock.calls).toEqual([[GROUP, expect.objectContaining({ kind: 'started' })]]);
+  expect(records).toHaveBeenCalledExactlyOnceWith(
+    ...[GROUP, expect.objectContaining({ kind: 'started' }), expect.any(Function)],
+  );
   fail(new Error('no way'));
   await vi.waitFor(() => expect(store.conferenceState().endedReason).toBe('发起会议失败'));
 });

@@ -1,11 +1,11 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { callActions } from '@/services/call/device-store/call-store';
-import type { MeetingRecord } from '@/services/chat/chat-records';
 import type * as ConferenceControl from './conference-control';
 import type * as ConferenceMedia from './conference-media';
 import type * as ConferenceStore from './conference-store';
 import type { ConferenceState } from './conference-store';
+import type { TellGroup } from './create-tell-group';
 import type * as ConferenceSessions from './sessions/conference-sessions';
 
 interface HostRequest {
@@ -20,11 +20,11 @@ interface ConferenceActionsPorts {
   sessions: Pick<typeof ConferenceSessions, 'startGroupMeeting'>;
   callActions: Pick<typeof callActions, 'makeWayForMeeting'>;
   loadMedia(): Promise<Pick<typeof ConferenceMedia, 'disconnectEndedConference'>>;
-  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<unknown>;
+  tellGroup: TellGroup;
 }
 
 export function createConferenceActions(ports: ConferenceActionsPorts) {
-  const { store, control, sessions, callActions, loadMedia, broadcastGroupMeetingRecord } = ports;
+  const { store, control, sessions, callActions, loadMedia, tellGroup } = ports;
 
   async function releaseMedia(meetingId: string): Promise<void> {
     const { disconnectEndedConference } = await loadMedia();
@@ -46,7 +46,8 @@ export function createConferenceActions(ports: ConferenceActionsPorts) {
       control.bindConference(runtime);
       store.beginConference(meetingId, startedAt, self, did, groupId, { mediaType });
       const about = { hostDid: did, durationSec: 0, participants: 0, mediaType };
-      void broadcastGroupMeetingRecord(groupId, { kind: 'started', ...about });
+      const isOn = () => store.conferenceState().meetingId === meetingId;
+      void tellGroup(groupId, { kind: 'started', ...about }, isOn);
       media.catch((error) => {
         logFailure('[conference-actions] 主持人入房失败,结束本地会议:')(error);
         if (store.conferenceState().meetingId !== meetingId) return;

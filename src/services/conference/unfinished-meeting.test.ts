@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createConferenceStore } from './conference-store';
+import { createTellGroup } from './create-tell-group';
 import { GROUP, HOST, MEETING, SELF } from './group-meeting-fixture';
 import { createUnfinishedMeeting } from './unfinished-meeting';
 
@@ -28,14 +29,16 @@ function setUp(hostDid: string) {
         }),
         session: { channel: { lastHeardAt: () => phone.heardAt } },
       }),
-      async broadcastGroupMeetingRecord(...record) {
-        if (phone.isOnline) told(...record);
-        return phone.isOnline;
-      },
-      signedInDid: () => phone.signedIn,
-      isGroupGone: () => phone.isGone,
+      tellGroup: createTellGroup({
+        async broadcastGroupMeetingRecord(...record) {
+          if (phone.isOnline) told(...record);
+          return phone.isOnline;
+        },
+        signedInDid: () => phone.signedIn,
+        isGroupGone: () => phone.isGone,
+        sleep: async () => {},
+      }),
       serverTimeNow: () => phone.now,
-      sleep: async () => {},
     });
   return { phone, stored, told, start, state: conferenceState() };
 }

@@ -3,34 +3,25 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import { pause } from '@/lib/wait';
 import { CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import type { MeetingChannel } from '@/services/meeting/meeting-channel';
 import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
 import { CALL_GROUP_MSG_TYPE } from '@/services/wire/message-types';
-import { broadcastGroupMeetingRecord } from '@/state/chats';
-import { getMyGroup, isMyGroupsReady } from '@/state/groups';
-import { identityContext } from '@/state/identity-context';
 import { secureGet, secureRemove, secureSet } from '@/state/persist';
 import { conferenceRuntime } from './conference-runtime';
 import type { ConferenceState } from './conference-store';
 import type { ConferenceRuntime } from './create-conference-runtime';
+import type { TellGroup } from './create-tell-group';
 import { type GroupMeetingInvite, readGroupInvite } from './invites/group-invites';
 import type { LeftMeeting } from './invites/meeting-return';
+import { tellGroup } from './tell-group';
 
 /**
  * How often this device saves that it is still in the meeting. After a crash, that tells when the
  * meeting ended.
  */
 const NOTED_EVERY_MS = 30_000;
-
-/**
- * How many times the app tries to tell the group that a meeting has ended. Right after a start it
- * may not be connected yet.
- */
-const TELL_ATTEMPTS = 10;
-const TELL_PAUSE_MS = 3000;
 
 interface Meeting
   extends Pick<ConferenceState, 'meetingId' | 'groupId' | 'hostDid' | 'mediaType'>,
@@ -58,14 +49,8 @@ interface UnfinishedMeetingPorts {
         session: { channel: Pick<MeetingChannel, 'lastHeardAt'> };
       })
     | null;
-  /** Empty if nobody is signed in. */
-  signedInDid(): Did;
-  /** Tells the group that a meeting has ended. Resolves to whether the message was sent. */
-  broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<boolean>;
-  /** Whether this user isn't a member of the group any more. */
-  isGroupGone(groupId: string): boolean;
+  tellGroup: TellGroup;
   serverTimeNow(): number;
-  sleep?(ms: number): Promise<void>;
 }
 
 /**
@@ -85,7 +70,7 @@ export type UnfinishedMeeting = ReturnType<typeof createUnfinishedMeeting>;
  *                            └── its page was reloaded ──► in it
  */
 export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
-  const { storage, signedInDid, sleep = pause } = ports;
+  const { storage, tellGroup } = ports;
   const inTurn = createQueue();
   let noted: Meeting | null = null;
 
@@ -123,26 +108,12 @@ export function createUnfinishedMeeting(ports: UnfinishedMeetingPorts) {
   });
 
   /**
-   * Tells the group that the meeting is over, if this user was its host. Returns false if the group
-   * still has to be told.
-   */
-  async function tell(owner: Did, meeting: Meeting): Promise<boolean> {
-    const record = recordOf(owner, meeting);
-    if (!record) return true;
-    for (let attempt = 1; attempt <= TELL_ATTEMPTS; attempt += 1) {
-      if (signedInDid() !== owner) return false;
-      if (ports.isGroupGone(meeting.groupId)) return true;
-      if (await ports.broadcastGroupMeetingRecord(meeting.groupId, record)) return true;
-      await sleep(TELL_PAUSE_MS);
-    }
-    return false;
-  }
-
-  /**
-   * Tells the group that the meeting is over. If that fails, the next start of the app tries again.
+   * Tells the group that the meeting is over, if this user was its host. If that fails, the next
+   * start of the app tries again.
    */
   async function finish(owner: Did, meeting: Meeting): Promise<void> {
-    const isTold = await tell(owner, meeting);
+    const record = recordOf(owner, meeting);
+    const isTold = !record || (await tellGroup(meeting.groupId, record));
     // While this device told the group that the meeting is over, the user may have joined another
     // one. That one is saved under the same key, so it must not be removed.
     if (isTold && !noted) await inTurn(() => storage.remove(keyOf(owner)));
@@ -221,7 +192,5 @@ function readAdmission({ admission, mediaType }: Meeting): GroupMeetingInvite | 
 
 export const unfinishedMeeting = createUnfinishedMeeting({
   storage: { get: secureGet, set: secureSet, remove: secureRemove },
-  ...{ conferenceRuntime, broadcastGroupMeetingRecord, serverTimeNow },
-  signedInDid: () => identityContext.auth().did,
-  isGroupGone: (groupId) => isMyGroupsReady() && !getMyGroup(groupId),
+  ...{ conferenceRuntime, tellGroup, serverTimeNow },
 });
