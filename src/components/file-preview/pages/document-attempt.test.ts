@@ -61,6 +61,21 @@ test.each([
   expect(session.getSnapshot()).toMatchObject({ phase: 'failed', failure: 'preview' });
 });
 
+test.each([
+  ['never draws a page', ['boot'], 30_000],
+  ['is laid out, but never drawn', ['boot', 'ready'], 30_000],
+  ['has many pages', ['boot', 'content-ready'], 120_000],
+  ['is shown', ['boot', 'ready', 'content-ready'], Number.POSITIVE_INFINITY],
+])('how long a PDF may take that %s', async (_, said, ms) => {
+  const { attempt, say, screen } = setUp('a.pdf');
+  await attempt.start(async () => '<p>');
+  for (const type of said) say({ type });
+  await vi.advanceTimersByTimeAsync(Math.min(ms, 600_000) - 1);
+  expect(screen.failed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(screen.failed).toHaveBeenCalledTimes(ms < 600_000 ? 1 : 0);
+});
+
 test('a full disk, a strange message and a page that asks for too much are failures', async () => {
   const full = setUp();
   await full.attempt.start(() => Promise.reject(new Error('ENOSPC: no space left on device')));

@@ -5,6 +5,9 @@
 //                                                  │  ▲
 //                                      "password" ─┘  └─ the user has typed one; no limit meanwhile
 //
+// A PDF first has to draw a page, which is the phase "draw": a small one can draw without an end, and
+// takes more memory all the time.
+//
 // A failure ends the attempt at any time, even after the document is shown.
 
 import { createForegroundTimer } from '@/components/file-preview/foreground-timer';
@@ -21,7 +24,12 @@ import { warnPreview } from '@/components/file-preview/preview-warning';
 import { isStorageFullError } from '@/services/media/transfer/transfer-storage';
 import { disposeCommand, passwordCommand } from './page-commands';
 
-export const PREVIEW_WEB_TIMEOUT_MS = { prepare: 60_000, load: 30_000, parse: 120_000 };
+export const PREVIEW_WEB_TIMEOUT_MS = {
+  prepare: 60_000,
+  load: 30_000,
+  draw: 30_000,
+  parse: 120_000,
+};
 
 export const PDF_UNSUPPORTED_ENCRYPTION = 'ERR_PDF_UNSUPPORTED_ENCRYPTION';
 
@@ -122,11 +130,17 @@ export function createDocumentAttempt(
   function becomeReady(): void {
     if (isReady) return;
     isReady = true;
-    timer.stop();
+    if (phase !== 'draw') timer.stop();
     if (tried !== undefined) task?.rememberPassword(domain, tried);
     tried = undefined;
     task?.finish('ready');
     screen.ready();
+  }
+
+  function noteContent(): void {
+    if (phase === 'draw') enter('parse');
+    if (isReady) timer.stop();
+    screen.contentShown();
   }
 
   async function answerPassword(request: unknown, reason: unknown): Promise<void> {
@@ -153,8 +167,8 @@ export function createDocumentAttempt(
   }
 
   function take({ type, current, total, place, request, reason }: PageMessage): void {
-    if (type === 'boot' && phase === 'load') enter('parse');
-    else if (type === 'content-ready') screen.contentShown();
+    if (type === 'boot' && phase === 'load') enter(passwordName === undefined ? 'parse' : 'draw');
+    else if (type === 'content-ready') noteContent();
     else if (type === 'ready') becomeReady();
     else if (type === 'search') {
       if (Number.isSafeInteger(current) && Number.isSafeInteger(total))
