@@ -3,6 +3,7 @@ import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { avatarKey } from '@/services/avatar/avatar-ref';
 import { createMyProfile, type MyProfile, mergeProfileByVersion } from './my-profile';
+import type { FetchedProfile } from './profile-service';
 
 const [ME, OTHER] = ['a', 'b'].map((digit) => digit.repeat(32)) as [string, string];
 const PHOTO = avatarKey('1'.repeat(64));
@@ -19,7 +20,7 @@ function setUp(stored: MyProfile = {}, remote: MyProfile = {}) {
     kvSet: async (key: string, value: unknown) => void kv.set(key, value),
     kvRemove: async (key: string) => void kv.delete(key),
     serverTimeNow: () => 100,
-    fetchMyProfileFromServer: vi.fn(async () => remote),
+    fetchMyProfileFromServer: vi.fn(async (): Promise<FetchedProfile> => remote),
     pushProfile: vi.fn(put),
     pushAvatarProfileWithRetry: vi.fn(put),
     setUsernameOnNs: vi.fn(async () => ({ ok: true }) as const),
@@ -164,6 +165,17 @@ test('a username counts once the name server has it', async () => {
   expect(shown().username).toBe('ann');
   await setMyUsername('');
   expect(shown().username).toBeUndefined();
+});
+
+test('a new device sends no picture before it knows the nickname', async () => {
+  const { fetchMyProfileFromServer, setMyAvatarRef, pushAvatarProfileWithRetry, start } = setUp();
+  await start();
+  fetchMyProfileFromServer.mockResolvedValueOnce({ isUnanswered: true });
+  await expect(setMyAvatarRef(ME, PHOTO)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  fetchMyProfileFromServer.mockResolvedValueOnce({ nickname: 'Ann', version: 5 });
+  await setMyAvatarRef(ME, PHOTO);
+  const sent = { nickname: 'Ann', avatarRef: PHOTO };
+  expect(pushAvatarProfileWithRetry.mock.calls).toMatchObject([[ME, sent, 100, {}]]);
 });
 
 test('a username stays when an answer from before it comes late', async () => {

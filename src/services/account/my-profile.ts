@@ -1,5 +1,5 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { identityFieldLength, NICKNAME_MAX_UNITS } from '@/lib/identity-field';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
@@ -112,16 +112,20 @@ export function createMyProfile(ports: MyProfilePorts) {
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
 
-  async function takeServerRecord(body: DidHex): Promise<void> {
+  async function takeServerRecord(body: DidHex): Promise<{ isUnanswered?: true }> {
     const localRead = body === owner ? reading : undefined;
     const begun = renames;
-    const remote = await ports.fetchMyProfileFromServer(body).catch(() => null);
+    const { isUnanswered, ...remote } = await ports.fetchMyProfileFromServer(body);
     await localRead;
-    if (!remote || !body || body !== owner) return;
+    if (body && body === owner) {
+      merge(body, begun === renames ? remote : { ...remote, username: undefined });
+    }
+    return { isUnanswered };
+  }
 
+  function merge(body: DidHex, remote: MyProfile): void {
     const local = profile.get();
-    const username = begun === renames ? remote.username : undefined;
-    const merged = mergeProfileByVersion(local, { ...remote, username });
+    const merged = mergeProfileByVersion(local, remote);
     if (FIELDS.every((field) => merged[field] === local[field])) return;
     if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
       void clearAvatarDisplay(body, false);
@@ -130,12 +134,14 @@ export function createMyProfile(ports: MyProfilePorts) {
   }
 
   /**
-   * Loads the profile from the server before the first write. Otherwise, a new picture would remove
-   * the nickname, because the two are always sent together.
+   * Loads the profile from the server before the first write, and fails if there is no answer.
+   * Otherwise, a new picture would remove the nickname, because the two are always sent together.
    */
   async function beforeWriting(did: DidHex): Promise<void> {
     await reading;
-    if (profile.get().version === undefined) await takeServerRecord(did);
+    if (profile.get().version !== undefined) return;
+    const { isUnanswered } = await takeServerRecord(did);
+    if (isUnanswered) throw new CodedError('ERR_NETWORK', '网络请求失败');
   }
 
   /** Waits for earlier writes to the server, then sends the profile as it is at that time. */

@@ -14,7 +14,6 @@ function setUp(held: Partial<StoreProfile> = {}, card: Partial<NameCard> | null 
   const ok = async () => ({ ok: true }) as const;
   const ports = {
     putProfile: vi.fn(async (_: object, version = 0) => ({ ok: true as const, version })),
-    getProfile: vi.fn(async () => stored),
     getProfileStrict: vi.fn(async () => stored),
     resolveIdentity: vi.fn(async () => card && { did: ME, ...card }),
     ...{ claimUsername: vi.fn(ok), renameUsername: vi.fn(ok), releaseUsername: vi.fn(ok) },
@@ -48,7 +47,7 @@ test('a removed picture is known by its absence, and nothing is written after a 
 });
 
 test('the store knows nickname and picture best, the name server the username', async () => {
-  const { service, resolveIdentity } = setUp(
+  const { service, resolveIdentity, getProfileStrict } = setUp(
     { nickname: 'Ann', username: 'old', version: 3 },
     { nickname: 'A.', username: 'ann', avatarRef: 'a' },
   );
@@ -57,6 +56,8 @@ test('the store knows nickname and picture best, the name server the username', 
   expect(await setUp({}, {}).service.fetchMyProfileFromServer(ME)).toEqual({ username: '' });
   resolveIdentity.mockRejectedValue(busy);
   expect(await service.fetchMyProfileFromServer(ME)).toMatchObject({ username: 'old' });
+  getProfileStrict.mockRejectedValue(busy);
+  expect(await service.fetchMyProfileFromServer(ME)).toEqual({ isUnanswered: true });
 });
 
 test.each([

@@ -1,15 +1,18 @@
 import { type Did, normalizeDid } from '@/lib/did';
 import { pause as realPause } from '@/lib/wait';
 import type { StoreProfile } from '@/services/contacts/contact-types';
-import { getProfile, getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
+import { getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
 import { isPassing, logRefusal } from '@/services/http/refusals';
 import * as names from '@/services/name/name-gateway';
 import type { MyProfile } from './my-profile';
 
+const READ_MS = 20_000;
 const READ_BACK_MS = 5000;
 const RETRY_AFTER_MS = 1000;
 
 type Presented = Pick<MyProfile, 'nickname' | 'avatarRef'>;
+/** `isUnanswered`: the store didn't answer, so the identity may have a nickname and a picture. */
+export type FetchedProfile = MyProfile & { isUnanswered?: true };
 type Written = Awaited<ReturnType<typeof putProfile>>;
 
 interface ProfileServicePorts
@@ -17,7 +20,6 @@ interface ProfileServicePorts
     typeof names,
     'claimUsername' | 'renameUsername' | 'releaseUsername' | 'resolveIdentity'
   > {
-  getProfile: typeof getProfile;
   getProfileStrict: typeof getProfileStrict;
   putProfile: typeof putProfile;
   pause?: (ms: number) => Promise<void>;
@@ -87,12 +89,13 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
      * Loads the profile from the store and the name server. Fields that neither returns are
      * missing. An empty username means that the identity has none.
      */
-    async fetchMyProfileFromServer(did: Did): Promise<MyProfile> {
+    async fetchMyProfileFromServer(did: Did): Promise<FetchedProfile> {
       const [profile, card] = await Promise.all([
-        server.getProfile(normalizeDid(did)).catch(() => null),
+        server.getProfileStrict(normalizeDid(did), READ_MS).catch(() => null),
         server.resolveIdentity(normalizeDid(did)).catch(() => null),
       ]);
       return {
+        ...(!profile && { isUnanswered: true }),
         nickname: profile?.nickname ?? card?.nickname,
         username: card?.username ?? profile?.username ?? (card ? '' : undefined),
         avatarRef: profile?.avatarRef ?? card?.avatarRef,
@@ -126,4 +129,4 @@ export const {
   pushNickname,
   fetchMyProfileFromServer,
   setUsernameOnNs,
-} = createProfileService({ ...names, getProfile, getProfileStrict, putProfile });
+} = createProfileService({ ...names, getProfileStrict, putProfile });
