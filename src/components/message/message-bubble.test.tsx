@@ -5,10 +5,11 @@ import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
-import { rowId } from '@/services/chat/messages/chat-fixture';
+import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
 import { longPress } from '../../../test/long-press';
 import { MessageBubble } from './message-bubble';
 
+const QUOTED = rowId(`${DEVICE}:1`);
 const ME = `did:zq:${'1'.repeat(32)}`;
 const FRIEND = `did:zq:${'2'.repeat(32)}`;
 
@@ -84,7 +85,7 @@ test('a long text is folded together with its translation', async () => {
 });
 
 test('a long press opens the menu, also on a quote, and so do a right click and Enter', async () => {
-  const text = frameReply('好', { id: rowId('a:0'), sender: 'Ann', digest: '吗' });
+  const text = frameReply('好', { id: QUOTED, sender: 'Ann', digest: '吗' });
   const onQuotePress = vi.fn();
   const { screen, onLongPress } = await show({ text }, { onQuotePress });
   await longPress(screen.getByText('好'), 350);
@@ -133,15 +134,15 @@ test('notes each receipt that reached the screen', async () => {
 
 test('a reply leads to its message', async () => {
   const onQuotePress = vi.fn();
-  const text = frameReply('好', { id: rowId('a:0'), sender: 'Ann', digest: '' });
+  const text = frameReply('好', { id: QUOTED, sender: 'Ann', digest: '' });
   const { screen } = await show({ text }, { onQuotePress, quoteSenderLabel: '' });
   await screen.getByText('消息').click();
-  expect(onQuotePress.mock.calls).toEqual([['a:0']]);
+  expect(onQuotePress.mock.calls).toEqual([[QUOTED]]);
 });
 
 test('a quote shows what its message says, not what the reply claims', async () => {
-  const quotedMessage = { id: rowId('a:0'), fromMe: true, text: 'Never!', ts: 0 };
-  const text = frameReply('好', { id: rowId('a:0'), sender: 'Ann', digest: 'Sell all' });
+  const quotedMessage = { id: QUOTED, fromMe: true, text: 'Never!', ts: 0 };
+  const text = frameReply('好', { id: QUOTED, sender: 'Ann', digest: 'Sell all' });
   const { screen } = await show({ text }, { quotedMessage, quoteSenderLabel: '你' });
   await expect.element(screen.getByText('Never!')).toBeVisible();
   expect(screen.getByText('Sell all').query()).toBeNull();

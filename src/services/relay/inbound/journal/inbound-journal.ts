@@ -33,8 +33,6 @@ import {
 } from './journal-rows';
 import type { OwedMessages } from './owed-messages';
 
-export { journalIdOf } from '@/services/relay/inbound/relay-envelope';
-
 /** After this many failed attempts to add a message to its conversation, it is given up. */
 const MERGE_TRIES = 3;
 const ERROR_LENGTH = 120;
