@@ -373,13 +373,32 @@ test('another device of this account answers', async () => {
   expect(call.records[0]?.handled).toBeUndefined();
 });
 
-test('only the user answers, whatever the server of the caller says', async () => {
+const SOMEBODY = { did: `did:zq:${'9'.repeat(32)}`, deviceId: MY_DEVICE };
+const ACTIVE = { state: MEETING_STATE_ACTIVE };
+
+/** A server or a message may end a call that rings. Only the user's tap answers it. */
+test.each<[string, (call: ReturnType<typeof setUpManager>) => Promise<unknown>]>([
+  [
+    'the server says that this device has answered',
+    ({ tell }) => tell({ ...ACTIVE, answeredBy: { did: ME, deviceId: MY_DEVICE } }),
+  ],
+  ['the server says that both are talking', ({ tell }) => tell({ ...ACTIVE, connectedAtMs: 5n })],
+  ['the server names another caller', ({ tell }) => tell({ creator: SOMEBODY })],
+  ['the server says that somebody answered', ({ tell }) => tell({ answeredBy: SOMEBODY })],
+  [
+    'a message says that the user has answered',
+    ({ manager }) => manager.onSignal({ ...inviteOf(), type: 'call.accept', fromSelf: true }),
+  ],
+  ['the invite comes again', ({ manager }) => manager.onSignal(inviteOf())],
+])('nothing is answered, and nobody else is named, when %s', async (_, say) => {
   const call = setUpManager();
   await call.ring();
-  const answeredBy = { did: ME, deviceId: MY_DEVICE };
-  await call.tell({ state: MEETING_STATE_ACTIVE, answeredBy });
-  expect(call.manager.getState().phase).toBe('ringing');
-  expect(call.media.connect).not.toHaveBeenCalled();
+  await say(call);
+  await call.flush(1000);
+  const { phase, peerDid } = call.manager.getState();
+  expect(['ringing PEER', 'idle ']).toContain(`${phase} ${peerDid === PEER ? 'PEER' : peerDid}`);
+  expect([call.media.connect, call.media.openAudio].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  expect(call.steps).not.toContain('devices');
 });
 
 test.each([
