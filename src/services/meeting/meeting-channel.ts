@@ -24,6 +24,7 @@ import { meetingServer } from '@/services/call/signals/meeting-answers';
 import type * as CallStepTiming from '@/services/call-media/call-step-timing';
 import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
 import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
+import { MEETING_CAPACITY } from '@/services/conference/meeting-limits';
 import {
   type ClientFrame,
   Join,
@@ -57,10 +58,10 @@ import { createRoundTripTimes, type PushLog } from './round-trip-times';
 
 const RECONNECT_DELAY_MS = 500;
 /**
- * Far more than a meeting has. A false server could name thousands, and drawing them would freeze
- * the app.
+ * More than a meeting can have, even if several people join at once. A false server could name
+ * thousands, or others with each message, and drawing them would freeze the app.
  */
-const MAX_MEMBERS = 200;
+const MAX_MEMBERS = 3 * MEETING_CAPACITY;
 /** If the server hasn't answered for this long, the connection counts as lost. */
 const IDLE_MS = 2 * CALL_HEARTBEAT_MS;
 
