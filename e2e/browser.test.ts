@@ -23,7 +23,8 @@ test('a second tab starts nothing, and goes on when the first one closes', async
   const second = await ada.page.context().newPage();
   const connections: string[] = [];
   second.on('websocket', (socket) => connections.push(socket.url()));
-  await second.goto('/');
+  // Every object has a "toString", so the router must not take it for a parameter.
+  await second.goto('/?toString=1');
   await second.getByText('The app is open in another tab').waitFor();
   expect(connections).toEqual([]);
 
