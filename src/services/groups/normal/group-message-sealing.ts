@@ -13,6 +13,7 @@ import {
   isKeyUnconfirmed,
   keysToTry,
   noteOpened,
+  noteUnopened,
   putDerivedKeys,
 } from '@/services/groups/keys/unconfirmed-keys';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
@@ -131,6 +132,7 @@ export function createGroupMessageSealing() {
         // group key. If it is signed correctly, it waits for the right one.
         const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
         if (!isSigned || !(await isKeyUnconfirmed(self, groupId, keyEpoch))) throw failure;
+        if (bodyOf(self) !== sender.did) await noteUnopened(self, groupId, keyEpoch, sender.did);
         return { status: 'held', keyEpoch };
       }
       if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');

@@ -90,7 +90,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     return heldMessageDisposition(keyEpoch, 'normal', first) === 'wait';
   }
 
-  function askForKey(groupId: string, keyEpoch: number): void {
+  function askForKey(groupId: string, keyEpoch?: number): void {
     const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
     keys.recoverMissingGroupKey(groupId, keyEpoch).catch(log);
   }
@@ -109,6 +109,9 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     if (role === 'owner') noteOwnersEpoch(groupId, keyEpoch);
     else if (!(await isEpochReached(groupId, keyEpoch))) return { doubt };
     askForKey(groupId, keyEpoch);
+    // If the message shows that this owner's key is false, this asks for the right one, and finally
+    // makes a new one.
+    if (groupStore.getMyGroup(groupId)?.role === 'owner') askForKey(groupId);
     return { held: keyEpoch };
   }
 

@@ -96,7 +96,8 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   async function takeStoredKey(message: Message, to: Recipient): Promise<Intake> {
     const update = attempt(() => decodeKeyUpdate(message.messageContent));
     if (!update || bytesToHex(update.groupId) !== to.groupId) return 'done';
-    keys.noteStoredKeyUpdate(to.groupId, update);
+    const deviceId = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array());
+    keys.noteStoredKeyUpdate(to.groupId, update, deviceId);
     const { keyEpoch } = update;
     const { did } = to.session;
     if (await isKeyConfirmed(did, to.groupId, keyEpoch)) return 'done';
@@ -216,8 +217,10 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
         const { sender } = readHead(message, groupId);
         const isOwn = sender === bytesToHex(identity.sign.publicKey);
         if (isOwn) return key ?? null;
-        if (key) await noteOpened(did, groupId, { epoch: keyEpoch, key }, sender);
-        else await noteUnopened(did, groupId, keyEpoch, sender);
+        // Members who send keys are only known by the first half of their signing key.
+        const author = sender.slice(0, 32);
+        if (key) await noteOpened(did, groupId, { epoch: keyEpoch, key }, author);
+        else await noteUnopened(did, groupId, keyEpoch, author);
         return key ?? null;
       },
       GROUP_KEY_STEP ? (_, ...proof) => adopt(to, ...proof, readRoster) : undefined,

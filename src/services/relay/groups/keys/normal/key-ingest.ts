@@ -50,7 +50,7 @@ export function createKeyIngest(
     recoveries: KeyRecoveries;
     requests: KeyRequests;
     giving: Pick<KeyGiving, 'giveWhatIsOwed'>;
-    recovery: Pick<KeyRecovery, 'settleDispute'>;
+    recovery: Pick<KeyRecovery, 'recoverMissingGroupKey' | 'settleDispute'>;
   },
 ) {
   const { account, chats, contactStore, contactsSync, groupStore, normalGroups } = ports;
@@ -58,7 +58,7 @@ export function createKeyIngest(
   const groups = createSharedRuns<GroupRecord | null>();
   /**
    * The work that follows a new key: sending texts that waited for it, and fetching the group's
-   * messages. The map's keys name the group and the epoch.
+   * messages, which it may decrypt. The map's keys name the group, the epoch and the key.
    */
   const followUps = new Map<string, Promise<boolean>>();
 
@@ -158,7 +158,7 @@ export function createKeyIngest(
       const { did: self } = session;
       const { groupId, keyEpoch, announcement } = frame;
       const sender = normalizeDid(bytesToHex(senderBody));
-      const entry = `${self}/${groupId}/${keyEpoch}`;
+      const entry = `${self}/${groupId}/${keyEpoch}/${bytesToHex(frame.key)}`;
 
       await whileCurrent(
         () => Number(account.sameAccount(session)),
@@ -186,8 +186,6 @@ export function createKeyIngest(
           }
           const former = await step(keysToTry(self, groupId, keyEpoch));
           const isNews = !former.some((key) => equals(key, frame.key));
-          // A key that this device didn't have may decrypt messages that the others couldn't. So
-          // the group's messages are fetched again below, unless `followUps` has an entry.
           if (isNews || !groupStore.getMyGroup(groupId)) followUps.delete(entry);
           const isAllowed = await step(mayGive(self, sender, group, frame));
           if (!isAllowed && !isNews) return;
@@ -229,6 +227,12 @@ export function createKeyIngest(
           } else recoveries.clearKeyRecovery(groupId);
           recoveries.allowNext(self, groupId, keyEpoch);
           await step(requests.noteReceived(session, groupId, keyEpoch));
+          const isHearsay = !isByOwner && bodyOf(sender) !== bodyOf(self);
+          if (isHearsay && former.length === 0) {
+            // The key may be false, so others are asked for it too.
+            const failed = logFailure('[relay-service] nobody else asked for a key:');
+            recovery.recoverMissingGroupKey(groupId, keyEpoch).catch(failed);
+          }
           followUp(session, groupId, entry);
         },
       );

@@ -337,33 +337,44 @@ test('whoever joins before the key of a removal is out gets none from before the
   expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, 3], [4]]);
 });
 
-test('whoever is let in while the owner is cut off can read the announcement later', async () => {
-  // The imported functions act for the phone that signed in last.
-  const newcomer = await signIn(network.config, 'newcomer');
-  const { refreshAnnouncement } = await import(
-    '@/services/groups/announcements/announcement-service'
-  );
-  const owner = await signIn(network.config, 'owner');
-  const { writeAnnouncement } = await import(
-    '@/services/groups/announcements/announcement-service'
-  );
-  const group = { ownerDid: owner.did, memberDids: [ben.did, cat.did], name: 'Walks' };
-  const { groupId } = await owner.normalGroups.createGroup(group);
-  const announcement = { selfDid: owner.did, groupId, isPrivacy: false, text: 'At nine' };
-  await writeAnnouncement(announcement);
+test.each([
+  { event: 'is back', restarts: false },
+  { event: 'has restarted', restarts: true },
+])(
+  'whoever is let in while the owner is cut off can read the announcement once the owner $event',
+  async ({ restarts }) => {
+    // The imported functions act for the phone that signed in last.
+    const newcomer = await signIn(network.config, `newcomer-${restarts}`);
+    const { refreshAnnouncement } = await import(
+      '@/services/groups/announcements/announcement-service'
+    );
+    const owner = await signIn(network.config, `owner-${restarts}`);
+    const announcements = await import('@/services/groups/announcements/announcement-state');
+    const { writeAnnouncement } = await import(
+      '@/services/groups/announcements/announcement-service'
+    );
+    const group = { ownerDid: owner.did, memberDids: [ben.did, cat.did], name: 'Walks' };
+    const { groupId } = await owner.normalGroups.createGroup(group);
+    const announcement = { selfDid: owner.did, groupId, isPrivacy: false, text: 'At nine' };
+    await writeAnnouncement(announcement);
 
-  owner.isOnline = false;
-  const epoch = await owner.normalGroups.removeGroupMember(groupId, ben.did);
-  await owner.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
-  await owner.normalGroups.addGroupMembers(groupId, [newcomer.did]);
-  await owner.flows.admitMembers(groupId, [{ did: newcomer.did }]);
-  owner.isOnline = true;
-  await owner.flows.recoverMissingGroupKey(groupId);
-  await vi.waitFor(async () => {
-    const { plain } = await refreshAnnouncement(newcomer.did, groupId, false);
-    expect(plain?.text).toBe('At nine');
-  });
-});
+    owner.isOnline = false;
+    const epoch = await owner.normalGroups.removeGroupMember(groupId, ben.did);
+    await owner.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
+    await owner.normalGroups.addGroupMembers(groupId, [newcomer.did]);
+    await owner.flows.admitMembers(groupId, [{ did: newcomer.did }]);
+    owner.isOnline = true;
+    if (restarts) {
+      announcements.clearAnnouncementsInMemory();
+      announcements.bindAnnouncementAccount(owner.did);
+    }
+    await owner.flows.recoverMissingGroupKey(groupId);
+    await vi.waitFor(async () => {
+      const { plain } = await refreshAnnouncement(newcomer.did, groupId, false);
+      expect(plain?.text).toBe('At nine');
+    });
+  },
+);
 
 test('members give only keys that are missing and that the group has', async () => {
   const groupId = await aGroup(ben);
@@ -397,6 +408,7 @@ test.each([
 
 test("a false key of a member gives way to that of the user's other phone", async () => {
   const groupId = await aGroup(ben, cat);
+  ann.isOnline = false;
   await cat.clearKeys(groupId);
   await give(groupId, ben, cat, 0);
   const right = new Uint8Array(32).fill(8);
@@ -407,6 +419,22 @@ test("a false key of a member gives way to that of the user's other phone", asyn
   await give(groupId, ann, cat, 0, right);
   await give(groupId, cat, cat, 0);
   expect(await cat.keyOf(groupId, 0)).toEqual(right);
+});
+
+test('an owner to whom members give different keys asks again, and then makes a new one', async () => {
+  const groupId = await aGroup(ben, cat);
+  await ben.clearKeys(groupId);
+  await ben.putKey(groupId, 0, new Uint8Array(32).fill(9));
+  await ann.clearKeys(groupId);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  await ann.flows.recoverMissingGroupKey(groupId);
+  for (let seconds = 0; seconds < 90; seconds += 1) await passTime(1000);
+  vi.useRealTimers();
+  const [newest = 0] = (await ann.keysOf(groupId)).slice(-1);
+  expect(newest).toBeGreaterThan(1);
+  for (const member of [ben, cat]) {
+    expect(await member.keyOf(groupId, newest)).toEqual(await ann.keyOf(groupId, newest));
+  }
 });
 
 test('a key that comes late brings nobody back into a group', async () => {

@@ -1,10 +1,11 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { displayTime } from '@/services/chat/display-time';
-import { getGk } from '@/services/groups/privacy/privacy-gk';
+import { getGk, getGroupOwnerAnon } from '@/services/groups/privacy/privacy-gk';
 import type { KeyUpdate, Message } from '@/services/wire/relay-codec';
 import type { MemberPorts } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
@@ -19,6 +20,11 @@ const PAUSE_MS = 20_000;
 const SHORTEST_WAIT_MS = 1000;
 const RANDOM_WAIT_MS = 3000;
 const MOST_REMEMBERED = 512;
+/**
+ * How many members answer a request. One of them may send a false key, which then doesn't stay the
+ * only one.
+ */
+const ENOUGH_ANSWERS = 2;
 
 interface KeyAnswersPorts extends MemberPorts {
   requests: Pick<PrivacyKeyRequests, 'isOwnRequest'>;
@@ -28,7 +34,7 @@ interface KeyAnswersPorts extends MemberPorts {
 /**
  * Answers members of private groups who ask for keys. The owner answers at once, but old requests
  * all together at the end of a sync. So do the asking member's other devices. Everybody else waits
- * for a random time, and does nothing if somebody has answered by then.
+ * for a random time, and does nothing if the owner or two members have answered by then.
  */
 export function createPrivacyKeyAnswers({
   account,
@@ -38,7 +44,21 @@ export function createPrivacyKeyAnswers({
 }: KeyAnswersPorts) {
   const answered = new Set<string>();
   const givenAt = new Map<string, number>();
-  const updateSeenAt = new Map<string, number>();
+  /** When each member has last sent keys in a group, by group id and the member's device id. */
+  const seenAnswers = new Map<string, Map<string, number>>();
+
+  function noteAnswer(groupId: string, deviceId: string): void {
+    const answers = seenAnswers.get(groupId) ?? new Map<string, number>();
+    seenAnswers.set(groupId, answers.set(deviceId, serverTimeNow()));
+    forgetOldest(answers);
+  }
+
+  /** Whether the owner or enough members have sent keys in the group since this time. */
+  async function isAnswered(did: Did, groupId: string, since: number): Promise<boolean> {
+    const owner = await getGroupOwnerAnon(did, groupId);
+    const answers = [...(seenAnswers.get(groupId) ?? [])].filter(([, at]) => at >= since);
+    return answers.length >= ENOUGH_ANSWERS || answers.some(([id]) => owner?.startsWith(id));
+  }
 
   async function answer(groupId: string, signPub: string): Promise<void> {
     const session = account.session();
@@ -51,8 +71,8 @@ export function createPrivacyKeyAnswers({
     if (!isOwner && !isOwnDevice) {
       const heardAt = serverTimeNow();
       await pause(SHORTEST_WAIT_MS + Math.random() * RANDOM_WAIT_MS);
-      const seenAt = updateSeenAt.get(groupId) ?? Number.NEGATIVE_INFINITY;
-      if (seenAt >= heardAt || !account.sameAccount(session)) return;
+      const isDone = await isAnswered(session.did, groupId, heardAt);
+      if (isDone || !account.sameAccount(session)) return;
     }
     const key = `${session.did}:${groupId}:${signPub}`;
     const last = givenAt.get(key) ?? Number.NEGATIVE_INFINITY;
@@ -66,14 +86,14 @@ export function createPrivacyKeyAnswers({
   }
 
   return {
-    noteKeyUpdate: (groupId: string): void => void updateSeenAt.set(groupId, serverTimeNow()),
+    noteKeyUpdate: noteAnswer,
 
     /**
      * Notes which members have already been sent a key, so that this device needn't answer their
      * requests. Only for messages from the store, which are known to come from real members.
      */
-    noteStoredKeyUpdate(groupId: string, update: KeyUpdate): void {
-      updateSeenAt.set(groupId, serverTimeNow());
+    noteStoredKeyUpdate(groupId: string, update: KeyUpdate, deviceId: string): void {
+      noteAnswer(groupId, deviceId);
       upkeep.noteGivenKey(groupId, update);
     },
 
@@ -100,12 +120,12 @@ export function createPrivacyKeyAnswers({
     },
 
     forgetAnswers(): void {
-      for (const notes of [answered, givenAt, updateSeenAt]) notes.clear();
+      for (const notes of [answered, givenAt, seenAnswers]) notes.clear();
     },
   };
 }
 
-function forgetOldest(notes: Set<string> | Map<string, number>): void {
+function forgetOldest(notes: Set<string> | Map<string, unknown>): void {
   const [oldest] = notes.keys();
   if (notes.size > MOST_REMEMBERED && oldest !== undefined) notes.delete(oldest);
 }

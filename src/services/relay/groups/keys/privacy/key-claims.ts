@@ -35,7 +35,7 @@ interface KeyClaimsPorts
    * Notes that a member has sent keys in the group, so that this device doesn't answer the request
    * for them as well.
    */
-  noteKeyUpdate(groupId: string): void;
+  noteKeyUpdate(groupId: string, deviceId: string): void;
   /** Asks for the group's key, or makes a new one, if this user owns it and members disagree. */
   keepPrivacyKeys(groupId: string): Promise<void>;
   /** Removes the group from the user's list if the store says that they are no longer a member. */
@@ -117,8 +117,9 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const isSealer = (each: PrivacyGroupMember) =>
       each.status === 'active' && each.signPub.startsWith(deviceId);
     const isByOwner = !GROUP_KEY_STEP || owner.startsWith(deviceId);
-    if (!isByOwner && !(await step(mayMembersGive(did, groupId, update.keyEpoch))))
-      return undefined;
+    const giver = signPub.startsWith(deviceId) ? OWN_DEVICE : deviceId;
+    const mayGive = isByOwner || (await step(mayGiveKey(did, groupId, update.keyEpoch, giver)));
+    if (!mayGive) return undefined;
     const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
     // Drops a message that only claims to be from the owner. Anybody can make one up, and the store
     // must not be asked about each of them.
@@ -163,7 +164,9 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       if (!update) return undefined;
       const groupId = bytesToHex(update.groupId);
       const outcome = await asMember(ports, groupId, async (member, step) => {
-        if (isLive && (await isGenuine(member, message))) ports.noteKeyUpdate(groupId);
+        if (isLive && (await isGenuine(member, message))) {
+          ports.noteKeyUpdate(groupId, sealerOf(message));
+        }
         return claim(member, message, update, step);
       });
       if (outcome !== 'taken') return outcome;

@@ -95,7 +95,7 @@ test('who has asked while nobody was there gets the key once the owner is back',
   // answer a second time.
   const answers = heard.mock.calls.map(([message]) => decodeKeyUpdate(message.messageContent));
   readQuestion();
-  for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer);
+  for (const answer of answers) ann.flows.noteStoredKeyUpdate(groupId, answer, 'phone');
   await ann.flows.keepPrivacyKeys(groupId);
   expect(heard).toHaveBeenCalledTimes(answers.length);
   heard.mockRestore();
