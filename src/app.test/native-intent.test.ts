@@ -14,6 +14,8 @@ test.each([
   ['Apple answers the sign-in', 'QUENDAAPP:///apple-callback#y', false, ''],
   ['also when that starts the app', 'quendaapp://apple-callback?code=x', true, ''],
   ['a link that would hold up the app is ignored', `/mine?${'a&'.repeat(5000)}`, true, ''],
+  ['no link turns on the camera', 'quendaapp://contact-scan', false, ''],
+  ['nor does one in disguise', '/scan%2Dcamera/?a=1', true, ''],
   ['what every object has is no parameter', '/?a=1&to%53tring=1&valueOf#b', true, '/?a=1#b'],
 ])('%s: %s', (_, path, initial, opened) => {
   expect(redirectSystemPath({ path, initial })).toBe(opened);

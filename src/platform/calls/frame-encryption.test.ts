@@ -11,13 +11,17 @@ const PEER = 'did:zq:peer';
  */
 function setUp() {
   const asked: string[] = [];
+  const native = { isBroken: false };
   const note = async (text: string) => void asked.push(text);
   const createCryptor = (side: string) => (participantId: string) => {
     asked.push(`${side} of ${participantId}`);
     return {
       participantId,
       setKeyIndex: (index: number) => note(`${side} key ${index}`),
-      setEnabled: (enabled: boolean) => note(`${side} enabled ${enabled}`),
+      async setEnabled(enabled: boolean) {
+        if (native.isBroken) throw new Error('broken');
+        await note(`${side} enabled ${enabled}`);
+      },
       dispose: () => note(`${side} gone`),
     } as unknown as RTCFrameCryptor;
   };
@@ -42,10 +46,12 @@ function setUp() {
     listeners.set(event, listener);
     return { on };
   };
-  encryption.manager.setup({ on, localParticipant: { identity: ME, on } } as never);
+  const emit = (event: string, { code }: { code: string }) => note(`${event} ${code}`);
+  encryption.manager.setup({ on, emit, localParticipant: { identity: ME, on } } as never);
 
   return {
     encryption,
+    native,
     fire: (event: string, ...values: unknown[]) => listeners.get(event)?.(...values),
     /** The native encryption's functions that were called since the previous `asked()`. */
     asked: () => asked.splice(0),
@@ -72,4 +78,12 @@ test('a sender is encrypted as soon as there is one, and follows each new key', 
   expect(asked()).toEqual(['sender gone']);
   encryption.dispose();
   expect(asked()).toEqual(['receiver gone', 'keys gone']);
+});
+
+test('if the encryption does not start, the user learns that nobody hears them', async () => {
+  const { native, fire, asked } = setUp();
+  native.isBroken = true;
+  fire('localSenderCreated', {}, {});
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(asked()).toContain('encryptionError ERR_NOT_ENCRYPTED');
 });

@@ -5,7 +5,8 @@ import type {
   RTCRtpSender,
 } from '@livekit/react-native-webrtc';
 import type * as LiveKit from 'livekit-client';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { NOT_ENCRYPTED } from './sfu-media.names';
 import type { SfuKeyProvider } from './sfu-media.types';
 
 /**
@@ -46,11 +47,11 @@ export function createFrameEncryption(factory: Factory) {
   const listeners = new Map<string, Set<(...values: never[]) => void>>();
   let room: LiveKit.Room | undefined;
 
-  function start(cryptor: RTCFrameCryptor): void {
-    const onFailure = logFailure('[livekit] 帧加密启动失败:');
-    cryptor.setKeyIndex(places.get(cryptor.participantId) ?? 0).catch(onFailure);
-    cryptor.setEnabled(true).catch(onFailure);
-  }
+  const start = (cryptor: RTCFrameCryptor): Promise<unknown> =>
+    Promise.all([
+      cryptor.setKeyIndex(places.get(cryptor.participantId) ?? 0),
+      cryptor.setEnabled(true),
+    ]);
 
   function end<Track>(cryptors: Map<Track, RTCFrameCryptor>, track: Track): void {
     cryptors.get(track)?.dispose().catch(logFailure('[livekit] 帧加密释放失败:'));
@@ -66,7 +67,10 @@ export function createFrameEncryption(factory: Factory) {
     const identity = room?.localParticipant.identity ?? '';
     const cryptor = factory.createFrameCryptorForRtpSender(identity, sender, 0, keys);
     senders.set(track, cryptor);
-    start(cryptor);
+    start(cryptor).catch((error) => {
+      // The native code then drops all frames. The user has to know that nobody hears them.
+      room?.emit('encryptionError', new CodedError(NOT_ENCRYPTED, messageOf(error)));
+    });
   }
 
   function decrypt(track: LiveKit.RemoteTrack, identity: string): void {
@@ -74,7 +78,7 @@ export function createFrameEncryption(factory: Factory) {
     const receiver = track.receiver as unknown as RTCRtpReceiver;
     const cryptor = factory.createFrameCryptorForRtpReceiver(identity, receiver, 0, keys);
     receivers.set(track, cryptor);
-    start(cryptor);
+    start(cryptor).catch(logFailure('[livekit] decryption not started:'));
   }
 
   const manager: Manager = {
