@@ -13,7 +13,7 @@ import { assembleChatStore } from '@/services/chat/device-store/chat-assembly';
 import { createChatRegistry } from '@/services/chat/device-store/chat-registry';
 import { createLoadBackTo } from '@/services/chat/device-store/load-back-to';
 import { createLocateTarget } from '@/services/chat/device-store/locate-target';
-import { storedMessages } from '@/services/chat/messages/stored-messages';
+import { storedMessages } from '@/services/chat/messages/older-messages';
 import { createAccountLifecycle } from './account-lifecycle';
 import * as accounts from './accounts';
 import * as contacts from './contacts';

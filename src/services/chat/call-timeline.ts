@@ -77,9 +77,9 @@ export function createCallTimeline(state: MessageState, ports: CallTimelinePorts
     isCurrent: () => boolean,
   ): Promise<void> {
     const { meetingId, observation } = entry;
-    const known = meetingId && receivedMessageName(`call:${meetingId}`);
-    const id = known || state.nextLocalId('m');
-    const seq = known ? undefined : state.idSequence;
+    const ofMeeting = meetingId && receivedMessageName(`call:${meetingId}`);
+    const id = ofMeeting || state.nextLocalId('m');
+    const seq = ofMeeting ? undefined : state.idSequence;
     const db = meetingId ? ports.persistable() : null;
     if (observation && !db) throw new Error('call history database is not ready');
 

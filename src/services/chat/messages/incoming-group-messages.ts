@@ -7,6 +7,7 @@ import { withUnread } from '@/services/chat/unread';
 import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
 import type { createIncomingMessages } from './incoming-messages';
+import { type ReceivedMessagePorts, receiveMessage } from './message-arrival';
 import {
   groupMessageRowId,
   idWithTextHash,
@@ -14,7 +15,6 @@ import {
   sourceTextOf,
 } from './message-ids';
 import { parseReaction } from './reaction-body';
-import { type ReceivedMessagePorts, receiveMessage } from './received-message';
 
 interface IncomingGroupMessagePorts
   extends Pick<ReceivedMessagePorts, 'applyEarly' | 'isForeground'>,

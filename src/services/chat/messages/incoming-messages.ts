@@ -6,14 +6,14 @@ import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
 import { conversationById, messageById } from './in-memory';
+import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './message-arrival';
 import { parseReaction } from './reaction-body';
-import { hasReadable, type ReceivedMessagePorts, receiveMessage } from './received-message';
 
 interface IncomingMessagePorts
   extends ReceivedMessagePorts,
     Pick<MessageCommands, 'applyIncomingReaction'> {
-  /** Whether the user's settings allow messages from this peer. */
-  allowsIncoming(peer: Did): boolean;
+  /** Whether the user's settings allow messages that this peer has sent at this time. */
+  allowsIncoming(peer: Did, sentAt: number): boolean;
   /** Returns the id of the direct conversation, which is created if necessary. */
   ensureConversation(peer: Did): string;
   /** Shows a hidden or deleted conversation again. */
@@ -44,7 +44,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
 
   function append(peer: Did, message: Incoming): 'accepted' | 'rejected' {
     const { id, text, ts, order, ref } = message;
-    if (!ports.allowsIncoming(peer)) {
+    if (!ports.allowsIncoming(peer, ts)) {
       const ctx = { peer: peer.slice(-8), id, ref: ref?.slice(0, 12) ?? '' };
       chatDiag('receive', 'warn', '策略拒收,消息不上屏', { ctx });
       return 'rejected';

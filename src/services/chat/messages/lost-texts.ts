@@ -10,9 +10,9 @@ import type {
 } from '@/services/chat/chat-records';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { conversationById, messageById } from './in-memory';
-import { createMessageChanges, type MessageChangePorts } from './message-changes';
 import { sourceTextOf } from './message-ids';
-import { storedMessages } from './stored-messages';
+import { createMessageChanges, type MessageChangePorts } from './message-update';
+import { storedMessages } from './older-messages';
 import type { MessageSender } from './text-delivery';
 
 /**

@@ -15,8 +15,8 @@ import { MADE_HERE } from '@/services/chat/message-order';
 import type { UnsentChange } from '@/services/chat/tables/kept-changes';
 import { clockOfNewEdit, withoutEdits, withText } from './edit-history';
 import { conversationById, messageById } from './in-memory';
-import { createMessageChanges, type MessageChangePorts } from './message-changes';
 import { anchorFromLocalId } from './message-ids';
+import { createMessageChanges, type MessageChangePorts } from './message-update';
 import type { createReceivedChanges } from './received-changes';
 import { createUnsentChanges } from './unsent-changes';
 

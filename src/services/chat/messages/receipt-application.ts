@@ -16,8 +16,8 @@ import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
 import type { createLostTexts } from './lost-texts';
 import { anchorFromLocalId, canonicalIdOf, privacyReadReference } from './message-ids';
+import { changeStoredInTurn, type StoredMessages, storedMessages } from './older-messages';
 import { highestByDevice, isExcluded } from './receipt-exclusions';
-import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
 
 /** Receipts only move a message forward. A message whose status isn't listed here is left alone. */
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
@@ -82,7 +82,7 @@ export function createReceiptApplication(
       ...current,
       messages: current.messages.map((message) => {
         const { status, sentDev } = changed.get(message.id) ?? message;
-        return status === message.status ? message : { ...message, status, sentDev };
+        return leadsOn(message.status, status) ? { ...message, status, sentDev } : message;
       }),
     }));
     for (const { id, sentDev, sentSeq, status = '' } of groupId ? [] : messages) {
@@ -288,8 +288,8 @@ function passedOverIn(
   );
 }
 
-function leadsOn(from: MessageStatus | undefined, to: MessageStatus): boolean {
-  const [before, after] = [from && RANK[from], RANK[to]];
+function leadsOn(from: MessageStatus | undefined, to: MessageStatus | undefined): boolean {
+  const [before, after] = [from && RANK[from], to && RANK[to]];
   return before !== undefined && after !== undefined && before < after;
 }
 

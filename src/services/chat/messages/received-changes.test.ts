@@ -6,9 +6,9 @@ import { openAccountDb } from '@/state/db/account-db';
 import { chat, DEVICE, holding, message, OWN_DEVICE, PEER, rowId } from './chat-fixture';
 import { MAX_EARLY_CHANGES } from './early-changes';
 import { editorMatchesAuthor, latestEdit, sortEdits } from './edit-order';
+import { receiveMessage } from './message-arrival';
+import { changeStoredInTurn } from './older-messages';
 import { createReceivedChanges } from './received-changes';
-import { receiveMessage } from './received-message';
-import { changeStoredInTurn } from './stored-messages';
 
 const KEY = 'ab'.repeat(32);
 const OTHER = 'did:zq:00000000000000000000000000000003';

@@ -8,10 +8,10 @@ import { createEarlyChanges } from './early-changes';
 import { isLaterEdit, withText } from './edit-history';
 import { editorMatchesAuthor } from './edit-order';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
-import { createMessageChanges, type MessageChangePorts } from './message-changes';
+import { hasReadable } from './message-arrival';
 import { ambiguousPrivacyAnchor, anchorFromLocalId, answersTo, canonicalIdOf } from './message-ids';
-import { hasReadable } from './received-message';
-import { changeStoredInTurn, storedMessages } from './stored-messages';
+import { createMessageChanges, type MessageChangePorts } from './message-update';
+import { changeStoredInTurn, storedMessages } from './older-messages';
 
 interface ReceivedChangePorts extends MessageChangePorts {
   accountDid(): Did;

@@ -4,7 +4,7 @@ import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { listTextsSetAside } from '@/services/chat/tables/set-aside-texts';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { conversationById, messageById } from './in-memory';
-import { type ReceivedMessagePorts, receiveMessage } from './received-message';
+import { type ReceivedMessagePorts, receiveMessage } from './message-arrival';
 
 interface TextsSetAsidePorts extends ReceivedMessagePorts {
   /** The identity's database, or null while it can't be written. */

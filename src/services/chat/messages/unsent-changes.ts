@@ -15,7 +15,7 @@ import { OutboxWakeups } from '@/services/chat/outbox-wakeups';
 import { keptChanges, type UnsentChange } from '@/services/chat/tables/kept-changes';
 import { conversationById, messageById } from './in-memory';
 import { anchorFromLocalId } from './message-ids';
-import { storedMessages } from './stored-messages';
+import { storedMessages } from './older-messages';
 import { reasonOf } from './text-delivery';
 
 /**

@@ -2,7 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from './in-memory';
-import { changeStoredInTurn, type StoredMessages, storedMessages } from './stored-messages';
+import { changeStoredInTurn, type StoredMessages, storedMessages } from './older-messages';
 
 /** Returns the changed message, or null to leave it as it is. */
 type Change = (message: ChatMessage, conversation: Conversation) => ChatMessage | null;
