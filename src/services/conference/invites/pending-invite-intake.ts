@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createTaskLimit } from '@/lib/task-limit';
+import { pause } from '@/lib/wait';
 import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
 import type { CallSignalEvent, RingingInvite } from '@/services/call/runtime/ringing-invite';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
@@ -28,6 +29,9 @@ const GONE: readonly unknown[] = [
   ResultCode.RESULT_CODE_NOT_FOUND,
   ResultCode.RESULT_CODE_BUSY,
 ];
+
+/** How long an invite waits until the user's groups are read. */
+const GROUPS_MS = 3000;
 
 export interface InviteIntakePorts extends InviteCheckPorts {
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
@@ -230,8 +234,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       return;
     }
     const inviterDid = event.peerDid;
-    checks
-      .originOf(invite.groupId ?? '', inviterDid, account)
+    // If a push has just started the app, the groups are still being read. Without them, the invite
+    // would lose its group, and the user's answer on the push's notification wouldn't fit it.
+    Promise.race([ports.isAccountLoaded(account), pause(GROUPS_MS)])
+      .then(() => checks.originOf(invite.groupId ?? '', inviterDid, account))
       .then((originGroupId) => take({ event, invite, originGroupId, inviterDid, account }))
       .catch(logFailure('[conference-invite] observer preparation failed'));
   }
