@@ -70,7 +70,9 @@ test('what the account has chosen holds on this phone, also without a network', 
   const chosen = { preview: 'hidden', soundOn: true, version: 3 };
   expect(notifyPrefs()).toMatchObject({ ...chosen, categories: { ...categories, call: false } });
   expect(stored.get(copyOf(ANN))).toEqual(notifyPrefs());
-  expect(await loadCachedNotifyPrefs(BEN)).toEqual(DEFAULT_NOTIFY_PREFS);
+  // Ben has just signed in here. He may have chosen on another phone that names are hidden.
+  const unknown = { ...DEFAULT_NOTIFY_PREFS, preview: 'hidden' };
+  expect(await loadCachedNotifyPrefs(BEN)).toEqual(unknown);
   expect(rest.tellPhone.mock.calls).toEqual([[false]]);
 });
 

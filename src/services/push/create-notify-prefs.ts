@@ -75,9 +75,12 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
    * account settings. A damaged copy counts as missing. Other errors are thrown, so that these
    * changes aren't overwritten.
    */
-  async function readCopy(did: Did): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch }> {
-    const { unsent, ...copy } = Object(await ports.kvGet(copyKey(did)).catch(nothingIfDamaged));
-    return { prefs: merge(DEFAULT_NOTIFY_PREFS, copy), unsent };
+  async function readCopy(
+    did: Did,
+  ): Promise<{ prefs: NotifyPrefs; unsent?: NotifyPatch; isStored: boolean }> {
+    const stored = await ports.kvGet(copyKey(did)).catch(nothingIfDamaged);
+    const { unsent, ...copy } = Object(stored);
+    return { prefs: merge(DEFAULT_NOTIFY_PREFS, copy), unsent, isStored: Boolean(stored) };
   }
 
   const writeCopy = async (did: Did, prefs: NotifyPrefs, unsent?: NotifyPatch): Promise<void> =>
@@ -190,13 +193,16 @@ export function createNotifyPrefs({ settings, identity, ...ports }: NotifyPrefsP
 
     /**
      * Reads this device's copy of an identity's settings. This works offline and for every identity
-     * on the device.
+     * on the device. Right after a sign-in there is no copy yet. Names are hidden until then,
+     * because the user may have chosen that on another device.
      */
-    loadCachedNotifyPrefs: async (did: Did): Promise<NotifyPrefs> =>
-      isHeld(did) && view.get().isLoaded
-        ? view.get().prefs
-        : ((await readCopy(did).catch(logFailure('[notify-prefs] cache read failed', { did })))
-            ?.prefs ?? DEFAULT_NOTIFY_PREFS),
+    async loadCachedNotifyPrefs(did: Did): Promise<NotifyPrefs> {
+      if (isHeld(did) && view.get().isLoaded) return view.get().prefs;
+      const failed = logFailure('[notify-prefs] cache read failed', { did });
+      const copy = await readCopy(did).catch(failed);
+      if (!copy) return DEFAULT_NOTIFY_PREFS;
+      return copy.isStored ? copy.prefs : { ...copy.prefs, preview: 'hidden' };
+    },
 
     notifyPrefs: () => view.get().prefs,
     areNotifyPrefsLoaded: () => view.get().isLoaded,
