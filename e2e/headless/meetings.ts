@@ -58,7 +58,7 @@ export async function joinMeeting(): Promise<boolean> {
   const { inviterDid, invited } = pending;
   const options = { seededFromInvite: true, mediaType, inviterDid, invited };
   beginConference(meetingId, ts, self(), hostDid, pending.originGroupId, options);
-  if (!(await joinPendingInvite())) return false;
+  if (!(await joinPendingInvite(meetingId))) return false;
   await enter();
   return true;
 }

@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
+import { bodyOf, type Did } from '@/lib/did';
 import type { PushedRefFacts } from '@/services/call/signals/call-ref-links';
 import { type CallViewSources, INVITE_FRESH_MS } from './local-call-view';
 
@@ -9,6 +10,7 @@ interface CallRefResolvePorts {
   incomingCallHints: {
     presentedRefs(): readonly string[];
     snapshot(): readonly unknown[];
+    announced(ref: string): { callerDid?: Did | undefined } | null;
   };
   now?(): number;
 }
@@ -21,7 +23,8 @@ export function createCallRefResolveModule({
 }: CallRefResolvePorts) {
   /**
    * Links a push to its call, once the message that the push announced was received. Returns the id
-   * of the call's meeting, or null if it's unknown.
+   * of the call's meeting, or null if it's unknown. A push that has named somebody else than the
+   * inviter doesn't belong to the invite.
    */
   function notePushedRefDecoded(
     ref: string,
@@ -29,7 +32,9 @@ export function createCallRefResolveModule({
   ): string | null {
     if (!ref || !incomingCallHints.presentedRefs().includes(ref)) return null;
     const { invite } = readViewSources();
-    const isFresh = invite !== null && now() - invite.ts <= INVITE_FRESH_MS;
+    const named = incomingCallHints.announced(ref)?.callerDid;
+    const isTheirs = !named || bodyOf(named) === bodyOf(invite?.inviterDid ?? '');
+    const isFresh = invite !== null && now() - invite.ts <= INVITE_FRESH_MS && isTheirs;
     return resolvePushedRef(ref, {
       decodedKind,
       pushedCount: incomingCallHints.snapshot().length,

@@ -13,7 +13,8 @@ interface CallViewSourcesPorts {
   conferenceState(): ConferenceSnapshot;
   subscribeConference: Subscribe;
   pendingInvite(): {
-    invite: Omit<NonNullable<CallViewSources['invite']>, 'autoJoin'>;
+    invite: Omit<NonNullable<CallViewSources['invite']>, 'autoJoin' | 'inviterDid'>;
+    inviterDid: Did;
     autoJoin: boolean;
   } | null;
   subscribePendingInvite: Subscribe;
@@ -33,7 +34,10 @@ export function createLocalCallViewSources(ports: CallViewSourcesPorts) {
       return {
         call,
         conference: { meetingId, hostDid, selfDid, seededFromInvite, conn },
-        invite: pending && { ...pending.invite, autoJoin: pending.autoJoin },
+        invite: pending && {
+          ...pending.invite,
+          ...{ autoJoin: pending.autoJoin, inviterDid: pending.inviterDid },
+        },
         links: (ref) => links.get(ref) ?? null,
       };
     },

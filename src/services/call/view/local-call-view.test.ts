@@ -32,7 +32,7 @@ const meeting = (conn: CallViewSources['conference']['conn'], more = {}) => ({
   ...more,
 });
 const invite = (meetingId: string, more = {}) => ({
-  meetingId,
+  ...{ meetingId, inviterDid: 'ann' },
   mediaType: 'video' as const,
   ts: TS,
   autoJoin: false,
@@ -192,7 +192,7 @@ test('reads and watches all stores together', () => {
   const { readViewSources, subscribeViewSources } = createLocalCallViewSources({
     currentCallState: () => call('calling'),
     conferenceState: () => ({ ...conference, members: [{ did: ME, isSelf: true }] }),
-    pendingInvite: () => ({ invite: pending, autoJoin }),
+    pendingInvite: () => ({ invite: pending, inviterDid: 'ann', autoJoin }),
     snapshotCallRefLinks: () => new Map([['ref', 'conf']]),
     subscribeCallState: () => ends[0],
     subscribeConference: () => ends[1],
@@ -210,16 +210,21 @@ test('reads and watches all stores together', () => {
   for (const end of ends) expect(end).toHaveBeenCalledOnce();
 });
 
-test.each([
-  ['a push that rings', 'ref', TS + 60_000, 'conf'],
-  ['a push after the invite', 'ref', TS + 60_001, null],
-  ['a message without a push', 'other', TS, undefined],
-])('links %s to the meeting invite', (_name, ref, now, freshInviteMeetingId) => {
+test.each<[string, string, number, string | null | undefined, string | undefined]>([
+  ['a push that rings', 'ref', TS + 60_000, 'conf', 'ann'],
+  ['a push that has named nobody', 'ref', TS + 60_000, 'conf', undefined],
+  ['a push that has named somebody else', 'ref', TS + 60_000, null, 'ben'],
+  ['a push after the invite', 'ref', TS + 60_001, null, 'ann'],
+  ['a message without a push', 'other', TS, undefined, 'ann'],
+])('links %s to the meeting invite', (_name, ref, now, freshInviteMeetingId, callerDid) => {
   const resolvePushedRef = vi.fn(() => 'linked');
   const { notePushedRefDecoded } = createCallRefResolveModule({
     readViewSources: () => sources({ invite: invite('conf') }),
     resolvePushedRef,
-    incomingCallHints: { presentedRefs: () => ['ref'], snapshot: () => [{}, {}] },
+    incomingCallHints: {
+      ...{ presentedRefs: () => ['ref'], snapshot: () => [{}, {}] },
+      announced: () => ({ callerDid }),
+    },
     now: () => now,
   });
   const isAsked = freshInviteMeetingId !== undefined;

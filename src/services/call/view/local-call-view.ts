@@ -41,7 +41,13 @@ export interface CallViewSources {
     conn: 'idle' | 'connecting' | 'connected' | 'reconnecting';
   };
   /** The invite to a group meeting. With `autoJoin`, this device joins without asking the user. */
-  invite: { meetingId: string; mediaType: CallMediaType; ts: number; autoJoin: boolean } | null;
+  invite: {
+    meetingId: string;
+    inviterDid: Did;
+    mediaType: CallMediaType;
+    ts: number;
+    autoJoin: boolean;
+  } | null;
   /** Returns the id of the meeting that a push refers to as `ref`. */
   links(ref: string): string | null;
 }

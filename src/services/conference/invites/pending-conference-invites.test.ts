@@ -453,7 +453,9 @@ test('joins with the time of the first answer, and the meeting is on', async () 
     expect(phone.makeWayForMeeting).toHaveBeenCalledOnce();
     return { runtime: RUNTIME };
   });
-  const [first, again] = [phone.joinPendingInvite(), phone.joinPendingInvite()];
+  // The user's tap was on an invite that has just gone.
+  expect(await phone.joinPendingInvite('other')).toBe(false);
+  const [first, again] = [phone.joinPendingInvite('first'), phone.joinPendingInvite('first')];
   expect([await first, await again]).toEqual([true, true]);
 
   expect(phone.joinGroupMeeting.mock.calls[0]?.[0]).toMatchObject({ answeredAtMs: START });
@@ -493,12 +495,12 @@ test.each<[string, () => unknown, boolean]>([
   ],
 ])('a join %s', async (_name, fail, isKept) => {
   const phone = await setUp();
-  expect(await phone.joinPendingInvite()).toBe(false);
+  expect(await phone.joinPendingInvite('first')).toBe(false);
   await phone.receive(meet('first'));
   phone.joinGroupMeeting.mockImplementation(async () => {
     throw fail();
   });
-  expect(await phone.joinPendingInvite()).toBe(false);
+  expect(await phone.joinPendingInvite('first')).toBe(false);
   expect(phone.pendingInvite() !== null).toBe(isKept);
 });
 
@@ -511,7 +513,7 @@ test('an invite that goes while it is being joined is not joined', async () => {
     expect(isCurrent()).toBe(false);
     return { runtime: RUNTIME };
   });
-  expect(await phone.joinPendingInvite()).toBe(false);
+  expect(await phone.joinPendingInvite('first')).toBe(false);
   expect(phone.control.bindConference).not.toHaveBeenCalled();
 });
 
@@ -534,7 +536,7 @@ test('whoever reloads the page in a meeting comes back, while they still are a m
   });
   phone.see('first', true);
   phone.joinGroupMeeting.mockResolvedValue({ runtime: RUNTIME });
-  expect(await phone.joinPendingInvite()).toBe(true);
+  expect(await phone.joinPendingInvite('first')).toBe(true);
 });
 
 test('whoever closes the app in a meeting has left it', async () => {

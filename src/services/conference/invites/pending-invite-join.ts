@@ -89,11 +89,12 @@ export function createPendingInviteJoin(state: PendingInviteState, ports: Invite
     /**
      * Joins the meeting that the user was invited to. Returns false if that fails. The invite then
      * stays for another attempt, unless it has expired. Calls during a running attempt share its
-     * result.
+     * result. `accepted` is the id of the meeting that the user has accepted: another invite may
+     * have replaced it at the moment of the tap.
      */
-    async joinPendingInvite(): Promise<boolean> {
+    async joinPendingInvite(accepted: string): Promise<boolean> {
       const record = state.pendingInvite();
-      if (!record) {
+      if (record?.invite.meetingId !== accepted) {
         console.warn('[conference-invite] 无待处理邀请,忽略加入');
         return false;
       }

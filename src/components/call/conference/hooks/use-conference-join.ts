@@ -52,6 +52,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   const { did } = useAuth();
   const name = usePersonName(did);
   const nameOf = usePersonNameResolver();
+  const [invitedTo = ''] = useState(pending?.invite.meetingId);
   const [isJoining, setJoining] = useState(false);
   const [hasTried, setTried] = useState(false);
   const [isFull, setFull] = useState(false);
@@ -99,7 +100,7 @@ export function useConferenceJoin({ shown, isInvited, showToast, onConnected }: 
   async function join(): Promise<void> {
     if (isJoining || isElsewhere) return;
     setJoining(true);
-    if (!(await joinPendingInvite())) showToast('加入会议失败,请重试', FAILURE);
+    if (!(await joinPendingInvite(invitedTo))) showToast('加入会议失败,请重试', FAILURE);
     // If the user closed the screen while joining, the meeting continues in a small window. The
     // screen's effects no longer run then, so sound and video have to be connected here.
     else if (isMeetingHidden(conferenceState())) void connect(conferenceState().meetingId);
