@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
 import { type Did, didHex } from '@/lib/did';
-import { nothingIfDamaged } from '@/lib/errors';
+import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { primitives } from '@/platform/primitives';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
@@ -48,7 +48,7 @@ const printOf = (key: Uint8Array): string =>
 
 /**
  * Call this before a text with the number `seq` is encrypted. Notes it if the group's key may be
- * false. That is written only once for each key.
+ * false. That is written only once for each key. Never fails: on a full disk, texts still go out.
  */
 export const noteTextKey = (did: Did, groupId: string, seq: number): Promise<void> =>
   inTurn(entryOf(did, groupId), async () => {
@@ -68,7 +68,7 @@ export const noteTextKey = (did: Did, groupId: string, seq: number): Promise<voi
     const ended = isRunning ? [...stretches.slice(0, -1), { ...last, to: seq - 1 }] : stretches;
     const next = { epoch, print, from: seq, since: serverTimeNow() };
     await write(entryOf(did, groupId), isConfirmed ? ended : [...ended, next]);
-  });
+  }).catch(logFailure('[group-key] key of a text not noted:'));
 
 /**
  * Finds the texts that were encrypted with a key that has turned out to be false. Forgets those
@@ -96,6 +96,10 @@ export const forgetLostTexts = (did: Did, groupId: string, lost: Stretch): Promi
     const isOther = ({ print, from }: Stretch) => print !== lost.print || from !== lost.from;
     await write(entryOf(did, groupId), (await read(entryOf(did, groupId))).filter(isOther));
   });
+
+/** Forgets all texts, because the user has left the group. */
+export const forgetTextKeys = (did: Did, groupId: string): Promise<void> =>
+  inTurn(entryOf(did, groupId), () => kvRemove(entryOf(did, groupId)));
 
 /** Whether the others could read texts that were encrypted with this key. */
 async function judge(
