@@ -110,3 +110,29 @@ test('what one phone has changed while the other slept comes to it afterwards', 
     .poll(async () => (await tablet.myGroups()).map(({ groupId }) => groupId), isOver)
     .toEqual([masks]);
 });
+
+test('what somebody wrote while blocked appears on no device, also if it was off until then', async ({
+  startPhone,
+}) => {
+  const [jim, kay] = await join(startPhone, 'jim', 'kay');
+  const tablet = await startPhone('jim2');
+  await tablet.recover('google', 'jim@example.com');
+  await kay.phone.write(jim.did, 'before');
+  for (const phone of [jim.phone, tablet]) await phone.received(kay.did, 'before');
+
+  await tablet.stop();
+  await jim.phone.block(kay.did);
+  await expect.poll(jim.phone.contacts).toMatchObject([{ did: kay.did, state: 'blocked' }]);
+  await jim.phone.wake();
+  await kay.phone.write(jim.did, 'meanwhile');
+  await expect.poll(async () => (await kay.phone.talk(jim.did)).at(-1)?.status).toBe('sent');
+  await jim.phone.unblock(kay.did);
+  await jim.phone.wake();
+  await kay.phone.write(jim.did, 'after');
+
+  await tablet.start();
+  for (const phone of [jim.phone, tablet]) {
+    await phone.received(kay.did, 'after');
+    expect((await phone.talk(kay.did)).map(({ text }) => text)).toEqual(['before', 'after']);
+  }
+});

@@ -133,7 +133,8 @@ interface ReadingCommands {
   markRead(conversationId: string, options?: { sendReceipt?: boolean }): void;
   /** Returns false if the conversation has no message that can be unread. */
   markUnread(conversationId: string): boolean;
-  allowsIncomingMsg(sender: Did): boolean;
+  /** `sentAt` is the time of a message. Without it, the answer is for new ones. */
+  allowsIncomingMsg(sender: Did, sentAt?: number): boolean;
   /** Whether the peer may be told that a message was delivered or read. */
   allowsReceipt(peer: Did, kind: 'delivered' | 'read'): boolean;
 }

@@ -18,7 +18,7 @@ interface Caller {
 export interface CallGatePorts {
   contacts: {
     contactsLoadedFor(did: Did): boolean;
-    isBlocked(did: Did): boolean;
+    isBlocked(did: Did, at?: number): boolean;
     isContact(did: Did): boolean;
   };
   privacyPrefs: {

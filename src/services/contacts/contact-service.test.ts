@@ -18,6 +18,8 @@ function setUp() {
       entries: [{ blockedDid: ANN, createdAt: 1 }],
       nextCursor: '',
     })),
+    loadPastBlocks: vi.fn(async () => {}),
+    notePastBlock: vi.fn(async () => {}),
     putRelationEdge: vi.fn(async (_edge: { remarkEnc?: string }) => ({ ok: true as const })),
     deleteRelationEdge: vi.fn(async () => ({ ok: true as const })),
     listRelations: async () => ({ edges: [], cursor: 0 }),

@@ -1,5 +1,7 @@
-import { type Did, isValidDid, normalizeDid } from '@/lib/did';
+import { serverTimeNow } from '@/core/server-time';
+import { type Did, didHex, isValidDid, normalizeDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import * as accountSettings from '@/services/account/account-settings';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import {
@@ -11,6 +13,7 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import * as blocks from './block-requests';
 import type { RelationEdge } from './contact-types';
 import { createPeerCards, type PeerCardPorts } from './create-peer-cards';
+import { createPastBlocks } from './past-blocks';
 import * as relations from './relation-requests';
 
 const BLOCKS_PER_PAGE = 100;
@@ -19,7 +22,10 @@ const MOST_BLOCK_PAGES = 1000;
 type Requests = Pick<typeof blocks, 'putBlock' | 'removeBlock' | 'listBlocks'> &
   Pick<typeof relations, 'putRelationEdge' | 'deleteRelationEdge' | 'listRelations'>;
 
-interface ContactServicePorts extends Requests, PeerCardPorts {
+interface ContactServicePorts
+  extends Requests,
+    PeerCardPorts,
+    Pick<ReturnType<typeof createPastBlocks>, 'loadPastBlocks' | 'notePastBlock'> {
   searchIdentity(query: string): Promise<NameCard[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
 }
@@ -47,6 +53,32 @@ export function createContactService(ports: ContactServicePorts) {
     });
     contactsChanged(owner);
     return reply;
+  }
+
+  /** Rejects if a page is missing, because people missing in the list would be unblocked. */
+  async function allBlocks(owner?: Did): Promise<{ blockedDid: Did; createdAt: number }[]> {
+    const blocks: { blockedDid: Did; createdAt: number }[] = [];
+    const seen = new Set<string>();
+    let cursor = '';
+    for (let page = 0; page < MOST_BLOCK_PAGES; page += 1) {
+      const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
+      blocks.push(...entries);
+      if (!nextCursor) return blocks;
+      if (seen.has(nextCursor))
+        throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 返回重复游标');
+      seen.add(nextCursor);
+      cursor = nextCursor;
+    }
+    throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 分页超过安全上限');
+  }
+
+  async function endBlock(peer: Did, owner?: Did): Promise<void> {
+    if (owner) {
+      const isPeer = ({ blockedDid }: { blockedDid: Did }) => didHex(blockedDid) === didHex(peer);
+      const block = (await allBlocks(owner)).find(isPeer);
+      if (block) await ports.notePastBlock(owner, peer, block.createdAt);
+    }
+    await ports.removeBlock(peer, owner);
   }
 
   const seal = (key: Uint8Array | null, remark: string, peer: Did): string | undefined =>
@@ -94,7 +126,7 @@ export function createContactService(ports: ContactServicePorts) {
       ports.listRelations(owner),
 
     async pushBlock(peer: Did, isBlocked: boolean, owner?: Did): Promise<{ ok: true }> {
-      const change = isBlocked ? ports.putBlock : ports.removeBlock;
+      const change = isBlocked ? ports.putBlock : endBlock;
       await change(normalizeDid(peer), owner);
       if (owner) {
         await notifyBlocks?.(owner).catch(
@@ -104,24 +136,10 @@ export function createContactService(ports: ContactServicePorts) {
       return { ok: true };
     },
 
-    /**
-     * Loads the list of blocked people. Rejects if a page is missing, because people missing in the
-     * list would be unblocked.
-     */
+    /** Loads the list of blocked people, and when others were blocked. */
     async pullBlocks(owner?: Did): Promise<Did[]> {
-      const blocked: Did[] = [];
-      const seen = new Set<string>();
-      let cursor = '';
-      for (let page = 0; page < MOST_BLOCK_PAGES; page += 1) {
-        const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
-        for (const { blockedDid } of entries) blocked.push(blockedDid);
-        if (!nextCursor) return blocked;
-        if (seen.has(nextCursor))
-          throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 返回重复游标');
-        seen.add(nextCursor);
-        cursor = nextCursor;
-      }
-      throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 分页超过安全上限');
+      const [blocks] = await Promise.all([allBlocks(owner), owner && ports.loadPastBlocks(owner)]);
+      return blocks.map(({ blockedDid }) => blockedDid);
     },
 
     setContactsChangedNotifier(notifier: Notifier | null): void {
@@ -132,6 +150,13 @@ export function createContactService(ports: ContactServicePorts) {
     },
   };
 }
+
+const { loadPastBlocks, notePastBlock, wasBlockedAt } = createPastBlocks({
+  ...accountSettings,
+  serverTimeNow,
+});
+
+export { wasBlockedAt };
 
 export const {
   resolveToDid,
@@ -150,6 +175,7 @@ export const {
 } = createContactService({
   ...blocks,
   ...relations,
+  ...{ loadPastBlocks, notePastBlock },
   resolveStoreForDid,
   resolveIdentity,
   searchIdentity: searchNames,

@@ -45,6 +45,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     fetchPeerCard: vi.fn(async () => ({})),
     fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
+    wasBlockedAt: () => false,
   };
   const repository = {
     openAccountDb: vi.fn(async () => db),

@@ -24,6 +24,7 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
   pushAddContact(owner: Did, peer: Did, remark?: string): Promise<unknown>;
   pushBlock(peer: Did, isBlocked: boolean, owner: Did): Promise<unknown>;
   searchIdentity(query: string): Promise<NameCard[]>;
+  wasBlockedAt(peer: Did, time: number): boolean;
 }
 
 /** The contacts and blocked people of the signed-in identity. */
@@ -131,7 +132,10 @@ export function createContactsStore(repository: Repository, server: ContactServe
     getContact: list.find,
     /** Also true for everybody whom the user has blocked. */
     isContact: (did: Did): boolean => list.find(did) !== undefined,
-    isBlocked: (did: Did): boolean => list.find(did)?.state === 'blocked',
+    /** With `sentAt`, also true for what was sent during a block that has ended. */
+    isBlocked: (did: Did, sentAt?: number): boolean =>
+      list.find(did)?.state === 'blocked' ||
+      (sentAt !== undefined && server.wasBlockedAt(did, sentAt)),
     findLoadedContact,
 
     /**

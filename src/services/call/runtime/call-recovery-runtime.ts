@@ -72,13 +72,13 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     await ports.writeCallRecord(record, observation, self.did);
   }
 
-  function isCredible({ peerDid: peer, direction }: CallEndRecord): boolean {
+  function isCredible({ peerDid: peer, direction, ts }: CallEndRecord): boolean {
     if (!contacts.contactsLoadedFor(self.did) || !privacyPrefs.privacyPrefsLoadedFor(self.did)) {
       throw new Error('call record privacy context not loaded');
     }
     const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
     const verdict = callGateVerdict({
-      blocked: contacts.isBlocked(peer),
+      blocked: contacts.isBlocked(peer, ts),
       isContact: contacts.isContact(peer),
       // The user may call people who couldn't call back because of `whoCanCall`, but not blocked
       // people.

@@ -105,7 +105,7 @@ const assembleReads = (
     leaveNewest,
     accountDid,
     blockListReady: (did) => contacts.isBlockListReadyForAccount(did),
-    isBlocked: (did) => contacts.isBlocked(did),
+    isBlocked: (did, sentAt) => contacts.isBlocked(did, sentAt),
     isContact: (did) => contacts.isContact(did),
     privacy: () => privacyPrefs.privacyPrefsOf(accountDid()),
     privacyKnown: () => privacyPrefs.privacyPrefsSettledFor(accountDid()),

@@ -18,7 +18,7 @@ interface MessageReadPorts extends ReadReceiptPorts {
   accountDid(): Did;
   /** False until the account's blocked people are loaded. */
   blockListReady(account: Did): boolean;
-  isBlocked(peer: Did): boolean;
+  isBlocked(peer: Did, sentAt?: number): boolean;
   isContact(peer: Did): boolean;
   privacy(): PrivacyPrefs;
   /**
@@ -67,10 +67,10 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
     state.persistConversation(id);
   }
 
-  function allowsIncomingMsg(peer: Did): boolean {
+  function allowsIncomingMsg(peer: Did, sentAt?: number): boolean {
     const account = ports.accountDid();
     if (account && !ports.blockListReady(account)) return false;
-    if (ports.isBlocked(peer)) return false;
+    if (ports.isBlocked(peer, sentAt)) return false;
     const { whoCanMsg, msgAllowlist } = ports.privacy();
     if (whoCanMsg === 'anyone') return true;
     if (whoCanMsg === 'contacts') return ports.isContact(peer);

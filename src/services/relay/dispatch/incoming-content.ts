@@ -52,7 +52,7 @@ export async function mergeContent(
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
     // Drops edits and reactions of people who may not write to the user. They could otherwise go on
     // talking by editing their old messages.
-    if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) return;
+    if (!fromSelf && !ports.chats.allowsIncomingMsg(peer, sentTime(message))) return;
     const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
     return apply(ports, peer, received, plaintext);
   }

@@ -56,8 +56,9 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     // because that could bring back a deleted conversation. It does mention those from the user's
     // other devices.
     const isFromPeer = row.senderHex === bodyOf(row.peerDid);
-    if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid)) return false;
-    chats.appendUndecryptable(row.peerDid, { id: nameInChat(row), ...timeOf(row) });
+    const time = timeOf(row);
+    if (isFromPeer && !chats.allowsIncomingMsg(row.peerDid, time.ts)) return false;
+    chats.appendUndecryptable(row.peerDid, { id: nameInChat(row), ...time });
     return true;
   }
 

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import type { SettingsBlob } from '@/services/account/account-settings';
+import { createPastBlocks } from './past-blocks';
+
+const didOf = (digit: string) => `did:zq:${digit.repeat(32)}`;
+const [ME, OTHER_ME, ANN, BEN] = [didOf('0'), didOf('1'), didOf('a'), didOf('b')] as const;
+
+function setUp(stored: SettingsBlob = {}) {
+  const shared = { blob: stored as SettingsBlob | null };
+  const state = () => ({ ...shared, canEncrypt: shared.blob !== null, wire: {} as never });
+  const updateAccountSettings = vi.fn(async (_owner, updater) => {
+    const change = updater(state());
+    if (change?.blob) shared.blob = change.blob;
+    return state();
+  });
+  const readAccountSettings = vi.fn(async () => state());
+  const newDevice = () =>
+    createPastBlocks({ readAccountSettings, updateAccountSettings, serverTimeNow: () => 200 });
+  return { shared, readAccountSettings, newDevice };
+}
+
+test('each device learns when somebody was blocked', async () => {
+  const { shared, newDevice } = setUp({ other: 'setting' });
+  const [phone, tablet] = [newDevice(), newDevice()];
+  // The request to end the block is repeated after a lost answer.
+  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, 100);
+  expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: 100, until: 200 }] });
+
+  await tablet.loadPastBlocks(ME);
+  const times = [99, 100, 199, 200];
+  expect(times.map((time) => tablet.wasBlockedAt(ANN, time))).toEqual([false, true, true, false]);
+  expect(tablet.wasBlockedAt(BEN, 150)).toBe(false);
+});
+
+test('unreadable settings stop nothing, and never count for another identity', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const block = { did: 'a'.repeat(32), from: 1, until: 9 };
+  const { shared, readAccountSettings, newDevice } = setUp({ pastBlocks: [null, {}, block] });
+  const phone = newDevice();
+  await phone.loadPastBlocks(ME);
+  readAccountSettings.mockRejectedValue(new Error('offline'));
+  await phone.loadPastBlocks(ME);
+  expect(phone.wasBlockedAt(ANN, 5)).toBe(true);
+  await phone.loadPastBlocks(OTHER_ME);
+  expect(phone.wasBlockedAt(ANN, 5)).toBe(false);
+
+  shared.blob = null;
+  await phone.notePastBlock(ME, BEN, 1);
+  expect(shared.blob).toBeNull();
+});
