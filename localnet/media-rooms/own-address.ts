@@ -2,10 +2,13 @@ import { networkInterfaces } from 'node:os';
 
 const LOOPBACK = '127.0.0.1';
 
-const ownAddresses = () =>
+const interfaces = () =>
   Object.values(networkInterfaces()).flatMap((addresses = []) =>
     addresses.filter(({ family }) => family === 'IPv4'),
   );
+
+/** All addresses of this machine. */
+export const ownAddresses = (): string[] => interfaces().map(({ address }) => address);
 
 /**
  * The address at which the client of this offer can reach the media rooms. Firefox connects to no
@@ -14,9 +17,6 @@ const ownAddresses = () =>
  */
 export function hostFor(offer: string): string {
   const isFirefox = /^o=mozilla/m.test(offer);
-  const own = isFirefox && ownAddresses().find(({ internal }) => !internal)?.address;
+  const own = isFirefox && interfaces().find(({ internal }) => !internal)?.address;
   return own || LOOPBACK;
 }
-
-export const isThisMachine = (host: string): boolean =>
-  ownAddresses().some(({ address }) => address === host);
