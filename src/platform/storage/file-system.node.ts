@@ -58,6 +58,7 @@ export const fileSystem: Phones.FileSystem = {
   writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
   open: (uri, mode) => toHandle(openSync(fileURLToPath(uri), mode === 'read' ? 'r' : 'w+')),
 
+  whenKept: async () => {},
   freeSpace() {
     const { bavail, bsize } = statfsSync(nodeFolder('documents'));
     return bavail * bsize;

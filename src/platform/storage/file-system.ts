@@ -70,6 +70,8 @@ export interface FileSystem {
   writeAsync(uri: string, bytes: Uint8Array): Promise<void>;
   /** "write" creates the file or empties it. */
   open(uri: string, mode: 'read' | 'write'): FileHandle;
+  /** Resolves when all earlier changes will outlive the app. In browsers that takes a moment. */
+  whenKept(): Promise<void>;
   /** In bytes. `null` if the system doesn't tell. */
   freeSpace(): number | null;
   /** Uploads the file as the body of the request. */
@@ -137,6 +139,7 @@ export const fileSystem: FileSystem = {
     );
   },
 
+  whenKept: async () => {},
   freeSpace: () => Paths.availableDiskSpace,
 
   upload: (uri, url, { method, headers, foreground, onProgress }) =>

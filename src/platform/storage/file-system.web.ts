@@ -1,7 +1,8 @@
-import { createStore, delMany, entries, get, setMany } from 'idb-keyval';
+import { delMany, entries, get, setMany } from 'idb-keyval';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { nextTurn } from '@/platform/next-turn';
+import { createStore } from './create-store.web';
 import type * as Phones from './file-system';
 import { readBlob } from './read-blob';
 import { startTransfer, startUpload } from './transfer';
@@ -145,6 +146,7 @@ export const fileSystem: Phones.FileSystem = {
     return createHandle(uri);
   },
 
+  whenKept: () => inOrder(async () => {}),
   freeSpace: () => freeBytes,
 
   upload: (uri, url, { method, headers, onProgress }) =>

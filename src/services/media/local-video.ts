@@ -49,7 +49,10 @@ export async function retainLocalVideo(owner: Did, id: string, uri: string): Pro
   return copy;
 }
 
-/** Copies a file completely or not at all. */
+/**
+ * Copies a file completely or not at all. The copy is there after a restart, even if the app ends
+ * as soon as this resolves.
+ */
 export async function copySource(source: string, target: string): Promise<void> {
   const incomplete = () => {
     const code = 'MEDIA_SOURCE_COPY_INCOMPLETE';
@@ -65,6 +68,7 @@ export async function copySource(source: string, target: string): Promise<void> 
     unreadable: incomplete,
     onCleanupFailure: logFailure('[pending-media] 清理副本失败:'),
   });
+  await fileSystem.whenKept();
 }
 
 const videoExtensionOf = (uri: string): string =>

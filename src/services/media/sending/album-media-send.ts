@@ -18,7 +18,7 @@ import { partitionMediaBySize } from '@/services/media/media-size';
 import { retainPendingSources } from '@/services/media/pending-sources';
 import { mapConcurrent } from './map-concurrent';
 import type { AlbumItem } from './media-outgoing-types';
-import { copyWhileCurrent, type Prepare, placeholderRef } from './prepared-media';
+import { copyWhileCurrent, keepPictures, type Prepare, placeholderRef } from './prepared-media';
 
 /** Prepares a message with one or several pictures and videos, and perhaps a caption. */
 export const prepareAlbum =
@@ -39,13 +39,13 @@ export const prepareAlbum =
     }
 
     const picks = items.map(({ uri }) => uri);
-    // With a video, all items are copied before the message appears, so that the chat can play the
-    // copy. Pictures alone appear at once, and `keepSources` copies them afterwards if they may
-    // vanish.
+    // All items are copied before the message appears. If the app ends a moment later, the message
+    // can still be sent. With a video, the chat also plays the copy.
     const copies = items.some(isVideo)
       ? await copyWhileCurrent(send, picks, () => copyAll(send.owner ?? 'local', send.id, picks))
       : undefined;
     if (copies) picks.forEach(removeChosenCopy);
+    const kept = copies ?? (await keepPictures(send, picks));
     const uris = copies ?? picks;
     const kind: MediaFrame['mediaType'] = items[0] && isVideo(items[0]) ? 'video' : 'image';
     const shown = items.map(
@@ -61,7 +61,7 @@ export const prepareAlbum =
       files: {
         mediaUri: uris[0],
         ...(uris.length > 1 && { mediaUris: uris }),
-        ...(copies && { pendingMediaUris: copies }),
+        ...(kept && { pendingMediaUris: kept }),
       },
       async upload(sender, options) {
         const local = items.map((item, index) => ({

@@ -276,7 +276,7 @@ test('what the camera made of a picture goes as soon as it is sent, or deleted',
   await vi.waitFor(() => expect(fileSystem.list(camera)).toEqual([]));
 });
 
-test('a picture that the browser forgets is copied until it is sent', async () => {
+test('a picture that the browser forgets is copied before it appears, until it is sent', async () => {
   const { sender, messages, sendMediaMessage } = setUp();
   sender.prepareImageFrame.mockResolvedValue(
     frameMedia({ ref, mediaType: 'image', mime: 'image/png' }),
@@ -284,7 +284,8 @@ test('a picture that the browser forgets is copied until it is sent', async () =
   const picked = newFile('picked', 1, fileSystem.documentFolder);
   await sendMediaMessage('c1', picked, 'image/png', 0, 0);
   const [picture] = messages();
-  await vi.waitFor(() => expect(copies(picture?.id)).toEqual(['0.picked']));
+  expect(picture?.pendingMediaUris).toHaveLength(1);
+  expect(copies(picture?.id)).toEqual(['0.picked']);
   await vi.waitFor(() => expect(messages()[0]).toMatchObject({ status: 'sent' }));
   expect(copies(picture?.id)).toEqual([]);
 });

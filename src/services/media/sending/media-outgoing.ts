@@ -18,7 +18,7 @@ import type { MediaOutgoingPorts, MediaSendResult } from './media-outgoing-types
 import { createMediaRowActions } from './media-row-actions';
 import { createMediaSends, type MediaSend } from './media-send';
 import { createMessageResend } from './message-resend';
-import { keepSources, type Prepare, type PreparedMedia } from './prepared-media';
+import type { Prepare, PreparedMedia } from './prepared-media';
 import { prepareFile, prepareVoiceNote } from './single-media-send';
 
 type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 'resend'>;
@@ -29,8 +29,6 @@ type Commands = Pick<MessageCommands, 'sendMediaMessage' | 'sendAlbumMessage' | 
  *   small enough? ──> copied ──> on screen ──> uploaded
  *     └─ no: the caller is told                    │
  *        confirmed <── relay <── the message contains the addresses
- *
- * A message that has only pictures appears before its files are copied.
  *
  * If anything fails after the message is on screen, it is marked as failed, and `resend` continues
  * where the attempt stopped.
@@ -45,11 +43,9 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     media: PreparedMedia,
     begunSending: number,
   ): Promise<void> {
-    const kept = keepSources(send)
-      .catch(logFailure('[chat] 保留待发送源文件失败:'))
-      .then(send.save);
-    keepPageFor(kept);
-    await kept;
+    const saved = send.save();
+    keepPageFor(saved);
+    await saved;
     trace('media.retained', { id: send.id, ms: serverTimeNow() - begunSending });
     const sender = await ports.loadSender();
     send.requireMessage();

@@ -1,3 +1,5 @@
+import { logFailure } from '@/lib/errors';
+import { keepPageFor } from '@/platform/keep-page';
 import { fileSystem } from '@/platform/storage/file-system';
 import { isPicked } from '@/platform/storage/picked-files';
 import type { ChatMessage } from '@/services/chat/chat-records';
@@ -32,17 +34,19 @@ export const sourcesOf = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage
   pendingMediaUris ?? mediaUris ?? (mediaUri ? [mediaUri] : []);
 
 /**
- * Copies the message's local files if they may vanish, so that it can be sent again after a
- * restart.
+ * Returns the files from which pictures can be sent, also after a restart: copies, if the chosen
+ * files may vanish. Undefined if they couldn't be copied.
  */
-export async function keepSources(send: MediaSend): Promise<void> {
-  const message = send.requireMessage();
-  if (message.pendingMediaUris) return;
-  const sources = sourcesOf(message);
-  const copy = () =>
-    retainPendingSources(send.owner ?? 'local', send.id, sources, send.task.signal);
-  const kept = sources.some(mayVanish) ? await copyWhileCurrent(send, sources, copy) : sources;
-  send.change({ pendingMediaUris: kept });
+export async function keepPictures(
+  send: MediaSend,
+  picked: readonly string[],
+): Promise<string[] | undefined> {
+  if (!picked.some(mayVanish)) return [...picked];
+  const copies = copyWhileCurrent(send, picked, () =>
+    retainPendingSources(send.owner ?? 'local', send.id, picked, send.task.signal),
+  ).catch(logFailure('[chat] 保留待发送源文件失败:'));
+  keepPageFor(copies);
+  return copies;
 }
 
 /**
