@@ -15,6 +15,7 @@ import type { ChatStoreSenders } from '@/services/relay/outbound/chat-store-send
 import type { RelaySending } from '@/services/relay/outbound/relay-sending';
 import { resetReceiptDiagnostics } from '@/services/relay/receipt-diagnostics';
 import type { RelayTransport } from '@/services/relay/relay-transport';
+import { STORED_WITHIN_MS } from '@/services/relay/sync/missing-messages';
 import { ASK_ALL, ASK_MISSED, type OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createOfflineSync } from '@/services/relay/sync/offline-sync';
 import { prewarmRelaySeed } from '@/services/store/relay-directory';
@@ -28,8 +29,6 @@ import { createSyncRetry } from './sync-retry';
 import { createTargetedPulls, type TargetedPullPorts } from './targeted-pulls';
 
 const CONNECT_MS = 15_000;
-/** Stores have a message at the latest this long after the relay has delivered it. */
-const STORED_WITHIN_MS = 5000;
 
 export interface MessageLifecyclePorts extends TargetedPullPorts {
   devices: Pick<

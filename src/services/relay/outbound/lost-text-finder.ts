@@ -12,14 +12,13 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import {
   findMissingIn,
   type ReadStore,
+  STORED_WITHIN_MS,
   withoutDeleted,
 } from '@/services/relay/sync/missing-messages';
 import { bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { resolveStoreForGroup } from '@/services/store/store-route';
 import { pullMessages } from '@/services/store/stored-messages';
 
-/** Stores have a message at the latest this long after the relay has taken it. */
-const STORED_WITHIN_MS = 5000;
 /** No store deletes messages that are newer than this. */
 const KEPT_MS = 24 * 3_600_000;
 /** The pauses before a store that hasn't answered is asked again. */

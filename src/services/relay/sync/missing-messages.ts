@@ -7,6 +7,8 @@ import { encodeCursor, type PullCursor, type PullReply } from '@/services/store/
 /** Reads the page of a chat's stored messages after a cursor, or the first page. */
 export type ReadStore = (after?: PullCursor) => Promise<Partial<PullReply>>;
 
+/** Stores have a message at the latest this long after the relay has accepted it. */
+export const STORED_WITHIN_MS = 5000;
 /**
  * How long to wait before the store is asked again for a missing text, which may still be on its
  * way.
