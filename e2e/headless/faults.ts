@@ -4,6 +4,7 @@ import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
 import { wakuTransport } from '@/platform/waku';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
+import { heldGroupKeys, replaceGroupKey } from '@/services/groups/keys/group-keyring';
 import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
 import { outgoingHead, publishToGroup } from '@/services/groups/wire/group-wire-message';
 import {
@@ -56,6 +57,14 @@ export function stopAtAnswer(path: string): void {
     if (answer.ok && answer.url.endsWith(path)) process.kill(process.pid, 'SIGKILL');
     return answer;
   };
+}
+
+/** From now on, this phone gives made-up keys to members who ask for those of the group. */
+export async function makeUpKeys(groupId: string): Promise<void> {
+  const did = (await loadDeviceSession())?.did ?? '';
+  for (const { epoch } of await heldGroupKeys(did, groupId)) {
+    await replaceGroupKey(did, groupId, epoch, new Uint8Array(32).fill(7));
+  }
 }
 
 const overheard: Uint8Array[] = [];

@@ -139,3 +139,31 @@ test.for(['normal', 'private'])(
     await dan.phone.received(groupId, 'nobody home?');
   },
 );
+
+test.for(['normal', 'private'])(
+  'what the owner of a %s group writes with a made-up key arrives, once',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `gus-${kind}`, `ida-${kind}`, `jon-${kind}`);
+    const [gus, ida, jon] = people;
+    const { groupId } = await gather(kind, people);
+    await gus.phone.stop();
+    await ida.phone.stop();
+    await jon.phone.makeUpKeys(groupId);
+    const other = await startPhone(`later-${kind}`, { GROUP_REKEY_FALLBACK_MS: 1000 });
+    await other.recover('google', `gus-${kind}@example.com`);
+    await expect
+      .poll(() => epochsOf({ did: gus.did, phone: other }, groupId), SLOW)
+      .not.toEqual([]);
+    await other.write(groupId, 'from my new phone');
+    await jon.phone.received(groupId, 'from my new phone');
+
+    await ida.phone.start();
+    await ida.phone.write(groupId, 'is anybody there?');
+    await ida.phone.received(groupId, 'from my new phone');
+    await other.received(groupId, 'is anybody there?');
+    for (const phone of [ida.phone, other]) {
+      const texts = (await phone.talk(groupId)).map(({ text }) => text);
+      expect(texts.filter((text) => text === 'from my new phone')).toHaveLength(1);
+    }
+  },
+);

@@ -163,6 +163,8 @@ export function createKeyRecovery(
       .flushOutboxForGroup(groupId)
       .catch(logFailure('[group-key] sending what waited for a key failed:'));
     await giving.giveNewKey(session, groupId, removed);
+    // The pull also sends texts again that were written with a false key.
+    doors.pullGroup(groupId).catch(logFailure('[group-key] no pull after a new key:'));
   }
 
   async function ownerRekey(session: DeviceSession, group: GroupRecord): Promise<void> {

@@ -30,6 +30,7 @@ interface OwnerRotationPorts
   extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
   recoveries: KeyRecoveries;
   sealing: KeySealing;
+  pullGroup(groupId: string): Promise<boolean>;
 }
 
 export type OwnerRotation = ReturnType<typeof createOwnerRotation>;
@@ -70,6 +71,8 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     await sealing.sealPrivacyKeys(groupId, 'everybody');
     await settleOwedRotation(did, groupId);
     void announcements.resealAnnouncementIfNeeded(did, groupId, true);
+    // The pull also sends texts again that were written with a false key.
+    ports.pullGroup(groupId).catch(logFailure('[privacy] no pull after a new key:'));
     console.log(`[privacy] 群钥已轮换下发 group=${groupId.slice(0, 8)}`);
   }
 

@@ -29,6 +29,7 @@ export function createPrivacyKeyFlows(
     groupStore,
     recoveries,
     sealing,
+    pullGroup,
   });
   const upkeep = createKeyUpkeep({ account, groupStore, recoveries, requests, rotation, sealing });
   const answers = createPrivacyKeyAnswers({ account, groupStore, requests, upkeep });
