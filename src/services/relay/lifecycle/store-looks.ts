@@ -1,5 +1,5 @@
 import { logFailure } from '@/lib/errors';
-import { wait } from '@/lib/wait';
+import { growingPause, wait } from '@/lib/wait';
 import type { appState } from '@/platform/app-state';
 
 /**
@@ -24,13 +24,13 @@ export function lookIntoStores({ appState, syncOffline }: StoreLookPorts): () =>
   let inFront = new AbortController();
 
   async function lookRepeatedly(signal: AbortSignal): Promise<void> {
-    for (let ms = FIRST_MS; ; ) {
-      await wait(ms, signal);
+    for (let vainLooks = 0; ; ) {
+      await wait(growingPause(vainLooks, FIRST_MS, LONGEST_MS), signal);
       if (signal.aborted) return;
       const found = await syncOffline().catch(
         logFailure('[relay-service] stores not looked into:'),
       );
-      ms = found && found > 0 ? FIRST_MS : Math.min(2 * ms, LONGEST_MS);
+      vainLooks = found && found > 0 ? 0 : vainLooks + 1;
     }
   }
 
