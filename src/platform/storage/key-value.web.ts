@@ -1,4 +1,5 @@
-import { createStore, del, delMany, get, keys, set } from 'idb-keyval';
+import { del, delMany, get, keys, set } from 'idb-keyval';
+import { createStore } from './create-store.web';
 import type * as Phones from './key-value';
 
 const store = createStore('key-value', 'texts');

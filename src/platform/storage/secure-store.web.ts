@@ -1,4 +1,6 @@
-import { createStore, del, get, set, update } from 'idb-keyval';
+import { del, get, promisifyRequest, set } from 'idb-keyval';
+import { logFailure } from '@/lib/errors';
+import { createStore } from './create-store.web';
 import type * as Phones from './secure-store';
 
 const KEY = 'key';
@@ -79,7 +81,11 @@ async function loadKey(): Promise<CryptoKey> {
     'encrypt',
     'decrypt',
   ]);
-  let winner = fresh;
-  await update<CryptoKey>(KEY, (other) => (winner = other ?? fresh), store);
-  return winner;
+  // Unlike `set`, this fails if there is a key.
+  await store('readwrite', (entries) => promisifyRequest(entries.add(fresh, KEY))).catch(
+    logFailure('[secure-store] key not added:'),
+  );
+  const first = await get<CryptoKey>(KEY, store);
+  if (!first) throw new Error('The browser keeps no key.');
+  return first;
 }
