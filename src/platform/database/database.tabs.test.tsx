@@ -37,6 +37,12 @@ test('survives reloads and lets in one tab at a time', async () => {
   expect(await addSecret(second)).toBe(3);
 });
 
+test('lets in the next page when the browser puts this one to sleep', async () => {
+  const count = await addSecret(await openTab());
+  dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+  expect(await addSecret(await openTab())).toBe(count + 1);
+});
+
 test('waits for its worker where that could not be fetched at once', async () => {
   isOffline = true;
   expect(await addSecret(await openTab())).toBeGreaterThan(0);

@@ -16,6 +16,10 @@ const waiting = new Map<number, WaitingCall>();
 let worker: Worker | undefined;
 let lastId = 0;
 
+// Safari keeps a page that was left asleep, for its back button. An asleep worker would keep the
+// databases locked, and the app's next page would find no chats.
+addEventListener('pagehide', ({ persisted }) => persisted && worker?.terminate());
+
 function startWorker() {
   // From now on there is data to lose. Without this, a browser may delete it when space runs out.
   navigator.storage?.persist().catch(logFailure('[db] 浏览器未答应长期保存数据:'));
