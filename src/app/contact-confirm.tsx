@@ -9,12 +9,13 @@ import { SettingsCard, SettingsNote } from '@/components/ui/settings-card';
 import { TextButton } from '@/components/ui/text-button';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useRouteParams } from '@/hooks/use-route-params';
-import { type Did, didHex, isValidDid, typedDid } from '@/lib/did';
+import { type Did, didHex, typedDid } from '@/lib/did';
 import {
   CONTACT_REMARK_MAX_UNITS,
   limitIdentityField,
   limitIdentityFieldTyping,
 } from '@/lib/identity-field';
+import { NOBODY } from '@/lib/received-values';
 import { goBack } from '@/navigation/go-back';
 import type { PeerCard } from '@/services/contacts/contact-types';
 import { getPeerCard } from '@/services/contacts/peer-profiles';
@@ -25,7 +26,7 @@ import { C, S, T } from '@/theme/tokens';
 /** Shows who a DID belongs to, before the person is added as a contact. */
 export default function ContactConfirmScreen() {
   const { did: param = '', from } = useRouteParams<'did' | 'from'>();
-  const did = typedDid(param) ?? param;
+  const did = typedDid(param) ?? NOBODY;
   const isAddFlow = from === 'add' || from === 'scan';
   const [remark, setRemark] = useState('');
   const card = useFreshCard(did);
@@ -36,8 +37,8 @@ export default function ContactConfirmScreen() {
   }
 
   function add(): void {
-    // An invalid DID can't receive messages.
-    if (!isValidDid(did)) return;
+    // Links from outside may name anything.
+    if (!did) return;
     const name = limitIdentityField(remark.trim(), CONTACT_REMARK_MAX_UNITS);
     addContact(did, name);
     // The person's names may not have arrived from the server yet. Those that this device already

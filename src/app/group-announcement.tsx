@@ -12,7 +12,7 @@ import { useEveryMinute } from '@/hooks/use-every-minute';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
-import { normalizeDid } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { announceByline } from '@/services/groups/announcements/announcement-byline';
 import type { Announcement } from '@/services/groups/announcements/announcement-envelope';
 import { refreshAnnouncement } from '@/services/groups/announcements/announcement-service';
@@ -110,12 +110,12 @@ function Byline({ by, at }: Announcement) {
   'use no memo';
   useEveryMinute();
   const t = useT();
-  const author = by && normalizeDid(by);
+  const author = receivedDid(by);
   const avatar = usePersonAvatar(author);
   const name = usePersonName(author);
   return (
     <View style={styles.byline}>
-      {author !== '' && <Avatar {...avatar} size={20} />}
+      {author && <Avatar {...avatar} size={20} />}
       <AppText raw numberOfLines={1} style={[styles.hint, styles.author]}>
         {announceByline(name, at, t)}
       </AppText>

@@ -24,6 +24,7 @@ import { useRouteParams } from '@/hooks/use-route-params';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { cutText } from '@/lib/cut-text';
+import { didsIn } from '@/lib/did';
 import { GROUP_NAME_MAX, groupNameCandidate } from '@/lib/groups/group-name';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { useAuth, useChatsLoaded } from '@/state/chats';
@@ -44,7 +45,7 @@ export default function GroupNewMetaScreen() {
   const { did } = useAuth();
   const { dids = '', priv } = useRouteParams<'dids' | 'priv'>();
   const isPrivate = priv === '1';
-  const memberDids = dids.split(',').filter(Boolean);
+  const memberDids = didsIn(dids);
   const [first] = useState((): Draft => ({ groupId: newGroupId(), typed: '' }));
   const [{ groupId, typed, avatarUri } = first, setDraft] = useLockProofState(drafts);
   const change = (part: Partial<Draft>) => setDraft((before = first) => ({ ...before, ...part }));

@@ -28,7 +28,7 @@ export default function SearchHitsScreen() {
   const name = useConversationName(conv);
   const options = { limit: HITS_MAX, conversationId: convId };
   const found = useMessageSearch(keyword, options);
-  const avatar = <ConversationAvatar conv={conv} peerDid={conv?.did ?? ''} />;
+  const avatar = <ConversationAvatar conv={conv} peerDid={conv?.did} />;
 
   useEffect(() => {
     if (!keyword) goBack();
@@ -59,7 +59,7 @@ export default function SearchHitsScreen() {
 function useConversationName(conv?: Conversation): string {
   const t = useT();
   const fallback = conv ? t(displayName(conv)) : t('会话');
-  return usePersonName(isGroup(conv) ? '' : conv?.did, fallback) || fallback;
+  return usePersonName(isGroup(conv) ? null : conv?.did, fallback) || fallback;
 }
 
 function SearchedBar({ keyword }: { keyword: string }) {

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { didNamed } from '../../test/did-named';
 import * as deps from './message-deps';
 
 test('ports may come one after another, and only some are needed', async () => {
   expect(deps.chatKv).toThrow(/ERR_CORE_PORT_MISSING.*消息域依赖 kv 未装配/);
   deps.chatDiag('receive', 'info', 'lost');
-  deps.chatBoostPeer('did:zq:1');
+  deps.chatBoostPeer(didNamed('1'));
   await deps.chatDiagFlush();
 
   const [kv, newKv, secure] = [{}, {}, {}] as never[];

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { didNamed } from '../../test/did-named';
 
 // Whichever of these modules a page or a push loads first, the message services need access to
 // storage and to other services.
@@ -25,7 +26,7 @@ test.each([
   expect(await deps.chatSecure().get('test.wiring.v1')).toBe('secret');
   expect(await deps.chatRelays().restUrls()).not.toEqual([]);
   expect(await deps.chatDeviceSession().loadDeviceSession()).toBeNull();
-  expect(await deps.chatPendingInbound().open('did:zq:00')).toBeNull();
+  expect(await deps.chatPendingInbound().open(didNamed('00'))).toBeNull();
   beginSyncTiming();
   reportSyncTiming({ peers: 0 });
   const stages = (await readDiagLog()).map(({ stage }) => stage);

@@ -1,10 +1,11 @@
 import { useIsFocused } from 'expo-router';
 import { useEffect, useEffectEvent } from 'react';
+import type { Did } from '@/lib/did';
 import { callActions, useStartBlocked } from '@/services/call/device-store/call-store';
 import type { CallRecord } from '@/services/chat/chat-records';
 
 interface Options {
-  peerDid: string;
+  peerDid: Did;
   /** Gets the reason why no call was started, in the user's language. */
   onRefused: (reason: string) => void;
 }

@@ -1,5 +1,6 @@
-import { didHex, shortDid } from '@/lib/did';
+import { type Did, didHex, shortDid } from '@/lib/did';
 import { personName } from '@/lib/person-name';
+import { NOBODY } from '@/lib/received-values';
 import {
   getPeerCard,
   notePeerCardMiss,
@@ -11,7 +12,7 @@ import { useAuth } from '@/state/chats';
 import { useContact, useContactMap } from '@/state/contacts';
 import { useMyProfile } from '@/state/my-profile';
 
-type MaybeDid = string | null | undefined;
+type MaybeDid = Did | null | undefined;
 
 function useIsOwn(): (did: MaybeDid) => boolean {
   const { did: own } = useAuth();
@@ -24,8 +25,8 @@ function useIsOwn(): (did: MaybeDid) => boolean {
  */
 export function usePersonName(did: MaybeDid, fallback?: string | null): string {
   const own = useIsOwn()(did);
-  const contact = useContact(own ? '' : (did ?? ''));
-  const card = usePeerCard(did ?? '', !own);
+  const contact = useContact((!own && did) || NOBODY);
+  const card = usePeerCard(did ?? NOBODY, !own);
   const profile = useMyProfile();
 
   if (!did) return '';
@@ -68,6 +69,6 @@ interface AvatarOptions {
 export function usePersonAvatar(did: MaybeDid, { fetchPeer = true }: AvatarOptions = {}) {
   const own = useIsOwn()(did);
   const profile = useMyProfile();
-  const peerRef = usePeerAvatarRef(did ?? '', !own, fetchPeer);
-  return { did: did ?? '', avatarRef: own ? profile.avatarRef : peerRef };
+  const peerRef = usePeerAvatarRef(did ?? NOBODY, !own, fetchPeer);
+  return { did: did ?? NOBODY, avatarRef: own ? profile.avatarRef : peerRef };
 }

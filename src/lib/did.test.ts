@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { canonicalDid, didHex, isValidDid, normalizeDid, shortDid, typedDid } from './did';
+import { canonicalDid, didHex, isValidDid, shortDid, typedDid } from './did';
 
 const BODY = '0123456789abcdef0123456789abcdef';
 const UPPER = BODY.toUpperCase();
@@ -20,12 +20,11 @@ test.each([
 });
 
 test.each([
-  { text: DASHED, hex: UPPER, normal: `did:zq:${UPPER}` },
-  { text: `DID:zq:${DASHED}`, hex: UPPER, normal: `DID:zq:${DASHED}` },
-  { text: `did:pralwen:${UPPER}`, hex: UPPER, normal: `did:pralwen:${UPPER}` },
-])('$text has one identity in every form', ({ text, hex, normal }) => {
+  { text: DASHED, hex: UPPER },
+  { text: `DID:zq:${DASHED}`, hex: UPPER },
+  { text: `did:pralwen:${UPPER}`, hex: UPPER },
+])('$text has one identity in every form', ({ text, hex }) => {
   expect(didHex(text)).toBe(hex);
-  expect(normalizeDid(text)).toBe(normal);
   expect(canonicalDid(text)).toBe(`did:zq:${BODY}`);
   expect(shortDid(text)).toBe('012…DEF');
 });

@@ -1,5 +1,4 @@
 import { cutText } from './cut-text';
-import { bodyOf, type Did, normalizeDid } from './did';
 import { DIRECTION_MARKS } from './direction-marks';
 
 /**
@@ -21,11 +20,28 @@ export type Name<Thing extends string> = string & { readonly [thing]: Thing };
 export const receivedId = (value: unknown): string | undefined =>
   typeof value === 'string' && /^[0-9a-f]{32}$/i.test(value) ? value.toLowerCase() : undefined;
 
-/** A DID in its standard spelling. The received one may lack its prefix. */
-export function receivedDid(value: unknown): Did | undefined {
-  const body = typeof value === 'string' ? receivedId(bodyOf(value)) : undefined;
-  return body && normalizeDid(body);
+/** What stands before the hex digits of a DID. Older ones name another method than "zq". */
+export const DID_PREFIX = /^did:[a-z]+:/i;
+
+/**
+ * A DID in its standard spelling. The received one may lack its prefix, and have dashes and capital
+ * letters.
+ */
+export function receivedDid(value: unknown): Name<'identity'> | undefined {
+  if (typeof value !== 'string') return undefined;
+  const body = receivedId(value.trim().replace(DID_PREFIX, '').replaceAll('-', ''));
+  return body === undefined ? undefined : (`did:zq:${body}` as Name<'identity'>);
 }
+
+/** The DIDs in a list. Anything else in it is left out. */
+export const receivedDids = (list: unknown): Name<'identity'>[] =>
+  Array.isArray(list) ? list.flatMap((each) => receivedDid(each) ?? []) : [];
+
+/**
+ * Stands where there is no identity, such as the peer of a group's chat. It is an empty text, so
+ * `if (did)` tells it from all others.
+ */
+export const NOBODY = '' as Name<'identity'>;
 
 /**
  * In UTF-16 units. This is enough for the longest name that the app accepts, even if it consists of

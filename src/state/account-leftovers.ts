@@ -1,6 +1,7 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import type { createQueue } from '@/lib/queue';
+import { receivedDids } from '@/lib/received-values';
 import { whileCurrent } from '@/lib/while-current';
 import type { AccountLifecycleDeps } from './account-session';
 
@@ -20,10 +21,7 @@ export function createLeftovers(
   const signIns = new Map<DidHex, number>();
   const signInsOf = (did: Did): number => signIns.get(didHex(did)) ?? 0;
 
-  async function read(): Promise<Did[]> {
-    const dids = await kv.get(KEY).catch(nothingIfDamaged);
-    return Array.isArray(dids) ? dids : [];
-  }
+  const read = async (): Promise<Did[]> => receivedDids(await kv.get(KEY).catch(nothingIfDamaged));
 
   const note = (did: Did, areThere: boolean): Promise<void> =>
     inTurn(async () => {

@@ -2,7 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { isAccountEntry } from '@/services/account/account-list';
+import { storedAccount } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { readAccountData, tellUnreadable } from '@/services/account/read-account-data';
 import { createAccountRevocation, createIdentityRemoval } from './account-cleanup';
@@ -110,7 +110,7 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
     const [session, record] = await telemetry.timed('authKv', () =>
       Promise.all([kv.get(AUTH_SESSION_KEY), kv.get(AUTH_ID_KEY)]),
     );
-    return session && isAccountEntry(record) ? record : null;
+    return session ? storedAccount(record) : null;
   }
 
   /** Retries until the identity's keys can be read. Before that it can neither send nor receive. */
@@ -179,8 +179,7 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
      * in, for example if its keys were missing when the app started.
      */
     async getLocalIdentity(): Promise<StoredIdentity | null> {
-      const record = await kv.get(AUTH_ID_KEY).catch(() => null);
-      return isAccountEntry(record) ? record : null;
+      return storedAccount(await kv.get(AUTH_ID_KEY).catch(() => null));
     },
   };
 }

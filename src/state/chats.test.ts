@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
@@ -20,9 +22,9 @@ beforeEach(() => {
     vi.spyOn(console, method).mockReturnValue();
 });
 
-const BEN = `did:zq:0123456789abcdef0123456789abcdef`;
+const BEN = canonicalDid('0123456789abcdef0123456789abcdef');
 let identities = 0;
-const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+const newDid = () => canonicalDid(String(++identities).padStart(32, '0'));
 
 async function signIn(did = newDid()) {
   chats.login('google', did);
@@ -111,7 +113,7 @@ test('the badge counts what can be seen, muted or not', async () => {
   await signIn();
   chats.setActiveConversation(null);
   const ids = ['b', 'c', 'd'].map((digit) => {
-    const peer = `did:zq:${digit.repeat(32)}`;
+    const peer = canonicalDid(digit.repeat(32));
     const id = chats.addConversation(peer);
     const order = { l: 9, c: 0, dev: digit, seq: 1 };
     chats.appendIncomingMessage(peer, { id: rowId(`${digit}:1`), text: '', ts: 9, order });
@@ -155,7 +157,7 @@ test('groups hear of what happens in them, or at least this phone does', async (
 test('every conversation has a title', () => {
   const chat = { id: '1', unread: 0, muted: false, messages: [], hasMore: false };
   expect(chats.displayName({ ...chat, did: BEN })).toBe('012…def');
-  expect(chats.displayName({ ...chat, did: '', kind: 'privacy' })).toBe('群聊');
+  expect(chats.displayName({ ...chat, did: NOBODY, kind: 'privacy' })).toBe('群聊');
   expect(chats.displayName({ ...chat, did: BEN, name: 'Ben' })).toBe('Ben');
   expect(chats.lastMessage({ ...chat, did: BEN })).toBeUndefined();
 });

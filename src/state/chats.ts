@@ -25,7 +25,6 @@ import * as myProfile from './my-profile';
 import * as privacyPrefs from './privacy-prefs';
 import * as twoFactor from './two-factor';
 
-export { didHex, isValidDid, normalizeDid, shortDid } from '@/lib/did';
 export type {
   CallRecord,
   ChatMessage,

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { NOBODY } from '@/lib/received-values';
 import { syncPreferredLocalization } from '@/platform/localization';
 import * as settings from '@/services/account/account-settings';
 import { notifyAccountPrefs } from '@/services/account/pref-notice';
@@ -30,7 +31,7 @@ export const useNotifyPrefs = () => useSyncExternalStore(subscribeNotifyPrefs, n
 export const useNotifyPrefsLoaded = () =>
   useSyncExternalStore(subscribeNotifyPrefs, areNotifyPrefsLoaded);
 
-const ownPrefs = () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? '');
+const ownPrefs = () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? NOBODY);
 
 /** Whether notifications must not show names. */
 export const hidesNames = async (): Promise<boolean> => (await ownPrefs()).preview === 'hidden';

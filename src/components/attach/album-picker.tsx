@@ -16,6 +16,7 @@ import { useSheetDrag } from '@/hooks/use-sheet-drag';
 import { FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { cutText } from '@/lib/cut-text';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { keyboard } from '@/platform/input/keyboard';
 import { LISTS_PICTURES } from '@/platform/media/media-library';
@@ -48,7 +49,7 @@ interface Props {
    * `payload` is the text of the earlier message with this file, so the file isn't uploaded again.
    */
   onSendRecentFile: (payload: string) => void;
-  onSendCard: (did: string, name: string) => void;
+  onSendCard: (did: Did, name: string) => void;
   onNoPermission: () => void;
 }
 

@@ -1,4 +1,5 @@
 import { Boundary } from '@/components/ui/boundary';
+import type { Did } from '@/lib/did';
 import { ImageView } from '@/platform/views/image-view';
 import { useCachedAvatarUri } from '@/services/avatar/avatar-display-cache';
 import { isBuiltinAvatarUri } from '@/services/avatar/avatar-ref';
@@ -23,7 +24,7 @@ interface Props {
    * The person's DID again, if it is an identity of the user. Its last picture is shown until the
    * new one is ready.
    */
-  ownDid?: string;
+  ownDid?: Did;
 }
 
 /** A person's picture in a circle, or a built-in avatar if they have none. */

@@ -6,6 +6,7 @@ import { IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonName } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { Pressable } from '@/platform/views/pressable';
 import type { Conversation } from '@/services/chat/chat-records';
@@ -24,7 +25,7 @@ export function StrangerBanner({ conversation }: { conversation: Conversation })
   const contact = useContact(conversation.did);
   // Until the contacts have been loaded, everybody would look like a stranger.
   const isKnown = useContactsLoadedFor(self);
-  const peer = isDirect(conversation) ? conversation.did : '';
+  const peer = isDirect(conversation) && conversation.did;
   if (!self || !peer || contact || !isKnown) return null;
 
   const key = strangerBannerKey(self, peer);
@@ -36,7 +37,7 @@ export const isDirect = ({ kind = 'direct' }: Conversation): boolean => kind ===
 interface OfferProps {
   /** The storage key under which it is noted that the user has closed the banner. */
   record: string;
-  did: string;
+  did: Did;
   /** The name to show until the person's current name is known. */
   name: string;
 }

@@ -1,6 +1,6 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useState } from 'react';
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { type Did, type DidHex, didHex, didsIn } from '@/lib/did';
 import {
   loadPresenceMany,
   type PeerPresence,
@@ -18,7 +18,7 @@ export function useContactPresence(dids: readonly Did[]): ReadonlyMap<DidHex, Pe
   useFocusEffect(
     useCallback(() => {
       if (!list) return;
-      const people = list.split(',');
+      const people = didsIn(list);
       async function pull(): Promise<void> {
         // If the request fails, the last known state is shown.
         await loadPresenceMany(people).catch(() => {});

@@ -1,5 +1,6 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { useEffect, useEffectEvent, useState } from 'react';
+import { canonicalDid } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createWakuDiagnostics } from '@/services/relay/waku-diagnostics';
 
@@ -7,7 +8,7 @@ import { createWakuDiagnostics } from '@/services/relay/waku-diagnostics';
  * The sender and receiver of the test message: a DID that belongs to nobody, so the message
  * disturbs no user.
  */
-const CHECK_DID = 'did:zq:00000000000000000000000000c4ec4e';
+const CHECK_DID = canonicalDid('00000000000000000000000000c4ec4e');
 const STACK_LINES = 8;
 
 /**

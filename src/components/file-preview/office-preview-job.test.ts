@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { fileSystem as files } from '@/platform/storage/file-system';
 import { createIdentityContext } from '@/state/identity-context';
+import { didNamed } from '../../../test/did-named';
 import { letter, PASSWORD, packedDocument, workbook } from './document-fixture';
 import { lockAgile } from './office-engine/agile-fixture';
 import { answerCommands } from './office-engine/answer-commands';
@@ -19,7 +20,7 @@ function open(kind: OfficeKind, bytes: Uint8Array, passwords: string[] = []) {
   const uri = `${files.cacheFolder}${crypto.randomUUID()}`;
   files.write(uri, bytes);
   const identity = createIdentityContext();
-  identity.setCurrentIdentity('did:zq:ada');
+  identity.setCurrentIdentity(didNamed('ada'));
   const session = createFilePreviewSession(uri, identity);
   const prompts: boolean[] = [];
   session.subscribe(() => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createIdentityContext } from '@/state/identity-context';
+import { didNamed } from '../../../test/did-named';
 import { createFilePreviewSession } from './preview-session';
 
 const ARCHIVE = { kind: 'archive' } as const;
@@ -7,7 +8,7 @@ const cancelled = expect.objectContaining({ code: 'ERR_CANCELLED' });
 
 function setUp() {
   const identity = createIdentityContext();
-  identity.setCurrentIdentity('did:zq:ada');
+  identity.setCurrentIdentity(didNamed('ada'));
   const session = createFilePreviewSession('file', identity);
   const begin = (entryPath?: string) => {
     const task = session.begin({ entryPath }, 'loading');
@@ -93,7 +94,7 @@ test('refuses everything once another identity is current', async () => {
   const { identity, session, begin } = setUp();
   const task = begin();
   task.rememberPassword(ARCHIVE, 'right');
-  identity.setCurrentIdentity('did:zq:eve');
+  identity.setCurrentIdentity(didNamed('eve'));
   expect([session.isActive(), task.isActive(), session.getPassword(ARCHIVE)]).toEqual([
     ...[false, false],
     undefined,

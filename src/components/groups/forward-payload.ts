@@ -1,3 +1,4 @@
+import { receivedDid } from '@/lib/received-values';
 import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards';
 import type { ForwardItem } from '@/state/forward-buffer';
 
@@ -26,7 +27,10 @@ export interface ForwardParams {
 export function forwardPayload(params: ForwardParams, taken: readonly ForwardItem[]): string[] {
   const { gid, name = '', cardDid, cardName } = params;
   if (params.forward === '1') return taken.map(({ text }) => text);
-  if (cardDid) return [frameContactCard({ did: cardDid, ...(cardName && { name: cardName }) })];
+  if (cardDid) {
+    const did = receivedDid(cardDid);
+    return did ? [frameContactCard({ did, ...(cardName && { name: cardName }) })] : [];
+  }
   if (!gid) return [];
   const expiry = wholeNumber(params.expiry);
   return [

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards';
 import { frameAlbum, frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
 import { frameMention } from '@/services/chat/codecs/mentions';
@@ -11,7 +12,7 @@ const media = (mediaType: MediaFrame['mediaType'], more: Partial<MediaFrame> = {
   frameMedia({ mediaType, mime: 'image/png', ref, ...more });
 const item = { mime: 'image/png', ref };
 const ann = { did: 'd', start: 0, end: 4 };
-const cat = `did:zq:${'c'.repeat(32)}`;
+const cat = canonicalDid('c'.repeat(32));
 const card = frameContactCard({ did: cat });
 
 test.each([

@@ -5,7 +5,7 @@ import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { contactLines } from '@/lib/contacts/contact-lines';
-import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import type { ContactCardPayload } from '@/services/chat/codecs/cards';
 import { usePeerCard } from '@/services/contacts/peer-profiles';
 import { addConversation, authSnapshot } from '@/state/chats';
@@ -31,23 +31,9 @@ export function ContactCard({ payload, mine }: Props) {
   );
 }
 
-function openProfile(did: string): void {
-  const person = readDid(did);
-  if (person && bodyOf(person) === bodyOf(authSnapshot().did)) router.push('/profile');
-  else if (person)
-    router.push({ pathname: '/contact/[id]', params: { id: addConversation(person) } });
-}
-
-/**
- * The DID on a received contact card. Null if it is invalid, because a press on the card would then
- * create a conversation in which nothing can be sent.
- */
-function readDid(text: string): Did | null {
-  try {
-    return canonicalDid(text);
-  } catch {
-    return null;
-  }
+function openProfile(did: Did): void {
+  if (did === authSnapshot().did) router.push('/profile');
+  else router.push({ pathname: '/contact/[id]', params: { id: addConversation(did) } });
 }
 
 interface HeadProps {

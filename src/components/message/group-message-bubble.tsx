@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar, usePersonName } from '@/hooks/use-person';
+import { receivedDid } from '@/lib/received-values';
 import { MenuArea } from '@/platform/views/menu-area';
 import { Pressable } from '@/platform/views/pressable';
 import {
@@ -44,7 +45,7 @@ export function GroupMessageBubble({
     : { did: senderDid, signPub: message.senderSignPub, pseudonym: message.pseudonym };
   // In a private group, the person behind a signing key must stay unknown, so not even their
   // profile is requested.
-  const knownDid = signPub ? undefined : did;
+  const knownDid = signPub ? undefined : receivedDid(did);
   const avatar = usePersonAvatar(knownDid);
   const knownName = usePersonName(knownDid);
   const name = (signPub ? pseudonym : knownName) ?? '';

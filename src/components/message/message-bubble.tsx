@@ -51,7 +51,8 @@ export interface MessageBubbleProps {
    */
   onMentionPress?: (did: string) => void;
   peerDid?: Did;
-  selfDid?: Did;
+  /** The user's DID or, in a private group, their signing key. */
+  selfDid?: string;
   /** The author's picture and name. Only given in groups, where bubbles are also wider. */
   author?: MessageAuthor;
   /** What to show instead of the message's text. It can contain the original, too. */

@@ -2,7 +2,7 @@ import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
 import { usePersonAvatar } from '@/hooks/use-person';
-import { typedDid } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { Pressable } from '@/platform/views/pressable';
 import type { ReactionSummary } from '@/services/chat/reactions';
 import { REACT_ROW_H } from '@/theme/bubble-metrics';
@@ -64,15 +64,14 @@ interface FaceProps {
 }
 
 function Face({ reactor, mine, overlaps }: FaceProps) {
-  // In a private group, people are known by a signing key. No profile is requested for it: there is
-  // none, and the servers that keep profiles must not learn the key.
-  const did = typedDid(reactor);
-  const avatar = usePersonAvatar(did ?? reactor, { fetchPeer: did !== null });
+  // In a private group, people are known by a signing key. It only selects a built-in avatar: the
+  // servers that keep profiles must not learn the key.
+  const avatar = usePersonAvatar(receivedDid(reactor));
   return (
     <View
       style={[styles.face, mine ? styles.mine : styles.theirsRing, overlaps && styles.overlaps]}
     >
-      <Avatar {...avatar} size={FACE} />
+      <Avatar {...avatar} did={avatar.did || reactor} size={FACE} />
     </View>
   );
 }

@@ -120,7 +120,7 @@ function GroupHitRow({ conv }: { conv: Conversation }) {
   const members = count > 0 ? t('{count} 位成员', { count }) : '';
   return (
     <GlobalSearchRow
-      avatar={<ConversationAvatar conv={conv} peerDid="" />}
+      avatar={<ConversationAvatar conv={conv} />}
       title={conv.name || t('群聊')}
       subtitle={membershipText ? t(membershipText) : members}
       onPress={() => openConversation(conv.id, conv)}

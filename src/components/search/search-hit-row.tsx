@@ -1,12 +1,12 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Avatar } from '@/components/avatar/avatar';
 import { AppText } from '@/components/ui/app-text';
-import type { Did } from '@/lib/did';
 import { C, S, T } from '@/theme/tokens';
 import { HighlightedText } from './highlighted-text';
 
 interface Props {
-  did: Did;
+  /** The author's DID, or another name of theirs that selects a built-in avatar. */
+  did: string;
   name: string;
   avatarRef?: string;
   text: string;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { contactCardLink, scannedDid } from './contact-card-link';
 
 const BODY = '0123456789abcdef0123456789abcdef';
-const DID = `did:zq:${BODY}`;
+const DID = canonicalDid(BODY);
 
 test.each([
   [contactCardLink(DID), DID],

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { personName } from '@/lib/person-name';
 import { contactLines } from './contact-lines';
 
-const did = `did:zq:abc${'0'.repeat(26)}def`;
+const did = canonicalDid(`did:zq:abc${'0'.repeat(26)}def`);
 
 test.each([
   [{ remark: 'Mum', nickname: 'Ann', username: 'ann' }, 'Mum', '@ann'],

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { Contact, PeerCard } from '@/services/contacts/contact-types';
 import { contactProfile } from './contact-profile';
 
-const did = `did:zq:${'a'.repeat(32)}`;
+const did = canonicalDid('a'.repeat(32));
 const contact = (names: Partial<Contact>): Contact => ({
   did,
   state: 'single',

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { Contact } from '@/services/contacts/contact-types';
 import {
   contactSections,
@@ -8,7 +9,7 @@ import {
 } from './contact-sections';
 
 const contact = (digit: string, fields: Partial<Contact> = {}): Contact => ({
-  ...{ did: `did:zq:${digit.repeat(32)}`, state: 'single', addedAt: 1 },
+  ...{ did: canonicalDid(digit.repeat(32)), state: 'single', addedAt: 1 },
   ...fields,
 });
 

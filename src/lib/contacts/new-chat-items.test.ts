@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { Contact } from '@/services/contacts/contact-types';
 import { newChatItems } from './new-chat-items';
 
-const did = (digit: string) => `did:zq:${digit.repeat(32)}`;
+const did = (digit: string) => canonicalDid(digit.repeat(32));
 const ann: Contact = { did: did('a'), state: 'single', addedAt: 1, nickname: 'Annabel' };
 const ben: Contact = {
   did: did('b'),

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createWalletIdentity } from './create-wallet-identity';
 
-const DID = `did:zq:${'Ab'.repeat(16)}`;
+const DID = canonicalDid('Ab'.repeat(16));
 const KEY = `wallet.identity.v1.${'ab'.repeat(16)}`;
 
 const wire = { settingsEnc: '', notifyOn: true, version: 0, updatedAt: 0 };

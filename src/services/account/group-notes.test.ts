@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
+import { didNamed } from '../../../test/did-named';
 import type { ConvPref } from './conv-prefs/conv-pref-requests';
 import { groupSessionId } from './conv-prefs/conv-session-id';
 import { createGroupDescriptionRemote } from './create-group-description-remote';
 import { createGroupNotes } from './create-group-notes';
 
-const ME = 'did:zq:00112233445566778899aabbccddeeff';
+const ME = canonicalDid('00112233445566778899aabbccddeeff');
 const GROUP = 'ff'.repeat(16);
 const KEY = `group-note.${ME.slice(7)}.${GROUP}`;
 
@@ -55,7 +57,7 @@ test('a note is cut, sealed and shown on the other devices, also when it is empt
   const other = setUp(phone.store);
   await other.hydrateGroupNote(ME, GROUP);
   await vi.waitFor(() => expect(other.shown()).toBe('a'.repeat(199)));
-  expect(other.getGroupNote(GROUP, 'did:zq:other')).toBe('');
+  expect(other.getGroupNote(GROUP, didNamed('other'))).toBe('');
 
   await phone.setGroupNote(ME, GROUP, '');
   await vi.waitFor(() => expect(phone.store.held?.encryptedGroupDescription).toBe(''));

@@ -5,12 +5,12 @@ import { avatarKey } from '@/services/avatar/avatar-ref';
 import { createMyProfile, type MyProfile, mergeProfileByVersion } from './my-profile';
 import type { FetchedProfile } from './profile-service';
 
-const [ME, OTHER] = ['a', 'b'].map((digit) => digit.repeat(32)) as [string, string];
+const [ME, OTHER] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
 const PHOTO = avatarKey('1'.repeat(64));
 
 function setUp(stored: MyProfile = {}, remote: MyProfile = {}) {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const kv = new Map<string, unknown>([[`my-profile.${ME}`, stored]]);
+  const kv = new Map<string, unknown>([[`my-profile.${ME.slice(7)}`, stored]]);
   const put = async (_did: string, _profile: MyProfile, version: number) => ({
     ok: true as const,
     version,
@@ -84,12 +84,12 @@ test('a nickname that did not arrive is sent again, also after a restart', async
   before.setMyNickname('Anna');
   await vi.waitFor(() => expect(before.pushProfile).toHaveBeenCalled());
 
-  const after = setUp(before.kv.get(`my-profile.${ME}`) as MyProfile, {
+  const after = setUp(before.kv.get(`my-profile.${ME.slice(7)}`) as MyProfile, {
     nickname: 'Ann',
     version: 5,
   });
   await after.start();
-  await after.hydrateMyProfileFromServer(`did:zq:${ME}`);
+  await after.hydrateMyProfileFromServer(ME);
   await vi.waitFor(() => expect(after.shown()).toEqual({ nickname: 'Anna', version: 100 }));
   await after.hydrateMyProfileFromServer(ME);
   expect(after.pushProfile).toHaveBeenCalledOnce();
@@ -104,7 +104,7 @@ test('what is changed before the stored profile is there doesn’t lose the rest
   setMyNickname('Ann');
   await vi.waitFor(() => expect(shown().username).toBe('ann'));
   const all = { nickname: 'Ann', username: 'ann', avatarRef: PHOTO };
-  await vi.waitFor(() => expect(kv.get(`my-profile.${ME}`)).toMatchObject(all));
+  await vi.waitFor(() => expect(kv.get(`my-profile.${ME.slice(7)}`)).toMatchObject(all));
 });
 
 test('a picture counts once the server has it', async () => {
@@ -150,7 +150,7 @@ test('nothing of one identity reaches the next', async () => {
   expect(await profile.profileOf(ME)).toMatchObject({ nickname: 'Annie' });
 
   profile.clearMyProfileForDid(ME);
-  await vi.waitFor(() => expect(profile.kv.has(`my-profile.${ME}`)).toBe(false));
+  await vi.waitFor(() => expect(profile.kv.has(`my-profile.${ME.slice(7)}`)).toBe(false));
   expect(profile.clearOwnAvatarDisplay).toHaveBeenCalledExactlyOnceWith(ME, true);
 });
 

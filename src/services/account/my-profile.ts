@@ -1,9 +1,9 @@
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { identityFieldLength, NICKNAME_MAX_UNITS } from '@/lib/identity-field';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
-import { receivedText } from '@/lib/received-values';
+import { NOBODY, receivedText } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { isAvatarKey, receivedAvatar } from '@/services/avatar/avatar-ref';
 import { isFromFuture } from '@/services/chat/display-time';
@@ -43,8 +43,8 @@ const NOTHING: MyProfile = {};
 /** The profile of the signed-in identity, on this device and on the servers. */
 export function createMyProfile(ports: MyProfilePorts) {
   const profile = createSnapshot(NOTHING);
-  /** The identity whose profile is loaded. Empty if there is none. */
-  let owner: DidHex = '';
+  /** The identity whose profile is loaded. */
+  let owner: Did = NOBODY;
   /** Grows whenever a profile is loaded, so that unfinished work on the previous one stops. */
   let loads = 0;
   /** Grows with each new username, so that earlier requests can't bring back the old one. */
@@ -53,17 +53,17 @@ export function createMyProfile(ports: MyProfilePorts) {
   const storing = createQueue();
   const pushing = createKeyedQueue();
 
-  function load(body: DidHex): void {
+  function load(did: Did): void {
     loads += 1;
-    owner = body;
+    owner = did;
     profile.set(NOTHING);
-    reading = body ? restore(body) : undefined;
+    reading = did ? restore(did) : undefined;
   }
 
-  async function restore(body: DidHex): Promise<void> {
+  async function restore(did: Did): Promise<void> {
     const isCurrent = whileLoaded();
     const stored = await ports
-      .kvGet(keyOf(body))
+      .kvGet(keyOf(did))
       .then(readProfile)
       .catch((error) => {
         if (!(error instanceof SyntaxError)) logFailure('[my-profile] 读取本地资料失败:')(error);
@@ -112,23 +112,23 @@ export function createMyProfile(ports: MyProfilePorts) {
   const afterWriting = (nickname: string | undefined): MyProfile =>
     profile.get().nickname === nickname ? { isNicknameUnsent: undefined } : {};
 
-  async function takeServerRecord(body: DidHex): Promise<{ isUnanswered?: true }> {
-    const localRead = body === owner ? reading : undefined;
+  async function takeServerRecord(did: Did): Promise<{ isUnanswered?: true }> {
+    const localRead = did === owner ? reading : undefined;
     const begun = renames;
-    const { isUnanswered, ...remote } = await ports.fetchMyProfileFromServer(body);
+    const { isUnanswered, ...remote } = await ports.fetchMyProfileFromServer(did);
     await localRead;
-    if (body && body === owner) {
-      merge(body, begun === renames ? remote : { ...remote, username: undefined });
+    if (did && did === owner) {
+      merge(did, begun === renames ? remote : { ...remote, username: undefined });
     }
     return { isUnanswered };
   }
 
-  function merge(body: DidHex, remote: MyProfile): void {
+  function merge(did: Did, remote: MyProfile): void {
     const local = profile.get();
     const merged = mergeProfileByVersion(local, remote);
     if (FIELDS.every((field) => merged[field] === local[field])) return;
     if (merged.avatarRef !== local.avatarRef && !isAvatarKey(merged.avatarRef)) {
-      void clearAvatarDisplay(body, false);
+      void clearAvatarDisplay(did, false);
     }
     change(merged);
   }
@@ -137,7 +137,7 @@ export function createMyProfile(ports: MyProfilePorts) {
    * Loads the profile from the server before the first write, and fails if there is no answer.
    * Otherwise, a new picture would remove the nickname, because the two are always sent together.
    */
-  async function beforeWriting(did: DidHex): Promise<void> {
+  async function beforeWriting(did: Did): Promise<void> {
     await reading;
     if (profile.get().version !== undefined) return;
     const { isUnanswered } = await takeServerRecord(did);
@@ -207,12 +207,11 @@ export function createMyProfile(ports: MyProfilePorts) {
     },
 
     /**
-     * Changes the picture after the server has accepted it. Rejects if `chosenBy` is no longer
+     * Changes the picture after the server has accepted it. Rejects if `did` is no longer
      * signed in, because another identity may have signed in during the upload.
      */
-    async setMyAvatarRef(chosenBy: Did, avatarRef?: string): Promise<void> {
+    async setMyAvatarRef(did: Did, avatarRef?: string): Promise<void> {
       if (!owner) throw new Error('头像保存时未登录');
-      const did = didHex(chosenBy);
       if (did !== owner) throw new Error('头像保存时身份已切换');
       const isCurrent = whileLoaded();
       await pushing(did, () => pushAvatar(did, avatarRef || undefined, isCurrent));
@@ -238,24 +237,23 @@ export function createMyProfile(ports: MyProfilePorts) {
 
     /** Loads other devices' changes, and sends a nickname that the server doesn't have yet. */
     async hydrateMyProfileFromServer(did: Did): Promise<void> {
-      const body = didHex(did);
-      await takeServerRecord(body);
+      await takeServerRecord(did);
       const isUnsent = () => profile.get().isNicknameUnsent === true;
-      if (body === owner && isUnsent()) pushNickname(isUnsent);
+      if (did === owner && isUnsent()) pushNickname(isUnsent);
     },
 
     /** Reads the stored profile of any identity on this device, not only of the signed-in one. */
-    async profileOf(body: DidHex): Promise<MyProfile> {
-      const stored = body && (await ports.kvGet(keyOf(body)).catch(() => null));
+    async profileOf(did: Did): Promise<MyProfile> {
+      const stored = did && (await ports.kvGet(keyOf(did)).catch(() => null));
       return readProfile(stored) ?? NOTHING;
     },
 
     /** Deletes the stored profile of an identity that is being removed from this device. */
-    clearMyProfileForDid(body: DidHex): void {
+    clearMyProfileForDid(did: Did): void {
       // Waits for writes that are still running, because they would save the record again.
-      storing(() => ports.kvRemove(keyOf(body))).catch(() => {});
-      void clearAvatarDisplay(body, true);
-      if (body === owner) load('');
+      storing(() => ports.kvRemove(keyOf(did))).catch(() => {});
+      void clearAvatarDisplay(did, true);
+      if (did === owner) load(NOBODY);
     },
   };
 }
@@ -280,7 +278,7 @@ export function mergeProfileByVersion(local: MyProfile, remote: MyProfile): MyPr
   };
 }
 
-const keyOf = (body: DidHex): string => `my-profile.${body}`;
+const keyOf = (did: Did): string => `my-profile.${didHex(did)}`;
 
 /**
  * Reads a stored profile. Its values are checked, because some of them were received from a server.

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
+import { didNamed } from '../../../test/did-named';
 import { createPrivacyPreferences } from './privacy-preferences';
 import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from './privacy-requests';
 
-const [ME, OTHER] = ['did:zq:me', 'did:zq:other'] as const;
+const [ME, OTHER] = [didNamed('me'), didNamed('other')] as const;
 
 /** A store with one record for each owner. It only accepts records that are newer than its own. */
 function setUp(records: Record<string, Partial<PrivacyPrefs>> = {}) {

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import {
   DEFAULT_PRIVACY_PREFS,
@@ -31,11 +32,11 @@ interface Held {
 /** Who may contact the identity, and what others can see about it. */
 export function createPrivacyPreferences(ports: PrivacyPorts) {
   const { getPrivacyPrefs, putPrivacyPrefs } = ports;
-  const held = createSnapshot<Held>(nothingOf(''));
+  const held = createSnapshot<Held>(nothingOf(NOBODY));
   const shown = createSnapshot(DEFAULT_PRIVACY_PREFS);
   const inTurn = createKeyedQueue();
   /** The identity whose settings were requested last. */
-  let wanted: Did = '';
+  let wanted: Did = NOBODY;
   let loading: Promise<void> | null = null;
   /**
    * Whether the settings must be loaded again, because another device may have changed them, or a

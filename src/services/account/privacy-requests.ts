@@ -4,7 +4,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { receivedVersion } from '@/services/store/received-version';
 import { postSignedRead, postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
-import { didFrom, wireDid } from '@/services/store/wire-did';
+import { didsFrom, wireDid } from '@/services/store/wire-did';
 
 // This file sends the requests for the privacy settings of an identity. If `owner` is given, a
 // request fails if somebody else has signed in, instead of changing that person's settings.
@@ -102,9 +102,9 @@ const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
   whoCanMsg: scopeFrom(prefs.whoCanMsg),
   whoCanSee: scopeFrom(prefs.whoCanSee),
   whoCanCall: scopeFrom(prefs.whoCanCall),
-  msgAllowlist: (prefs.msgAllowlist ?? []).map(didFrom),
-  seeAllowlist: (prefs.seeAllowlist ?? []).map(didFrom),
-  callAllowlist: (prefs.callAllowlist ?? []).map(didFrom),
+  msgAllowlist: didsFrom(prefs.msgAllowlist),
+  seeAllowlist: didsFrom(prefs.seeAllowlist),
+  callAllowlist: didsFrom(prefs.callAllowlist),
   hideReadReceipt: prefs.hideReadReceipt === true,
   version: receivedVersion(prefs.version),
 });

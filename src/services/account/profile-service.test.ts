@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { StoreProfile } from '@/services/contacts/contact-types';
 import { ServiceError } from '@/services/http/service-error';
 import type { NameCard } from '@/services/name/name-gateway';
 import { createProfileService } from './profile-service';
 
-const ME = 'did:zq:00112233445566778899aabbccddeeff';
+const ME = canonicalDid('00112233445566778899aabbccddeeff');
 const busy = new ServiceError('ERR_SERVER', '', 503);
 const refused = new ServiceError('ERR_BAD_REQUEST', '', 400);
 

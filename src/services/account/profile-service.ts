@@ -1,4 +1,4 @@
-import { type Did, normalizeDid } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { pause as realPause } from '@/lib/wait';
 import type { StoreProfile } from '@/services/contacts/contact-types';
 import { getProfileStrict, putProfile } from '@/services/contacts/profile-requests';
@@ -33,7 +33,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
   const pushProfile = (did: Did, profile: Presented, version: number): Promise<Written> =>
     server.putProfile(
       {
-        did: normalizeDid(did),
+        did,
         nickname: profile.nickname?.trim() || undefined,
         avatarRef: profile.avatarRef,
       },
@@ -42,7 +42,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
 
   const readBack = (did: Did): Promise<StoreProfile | undefined> =>
     server
-      .getProfileStrict(normalizeDid(did), READ_BACK_MS)
+      .getProfileStrict(did, READ_BACK_MS)
       .catch(logRefusal('[profile] 头像资料写入结果核实失败:'));
 
   return {
@@ -50,7 +50,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
 
     /** Sends only the nickname. The store keeps the picture that it has. */
     pushNickname: (did: Did, nickname: string): Promise<Written> =>
-      server.putProfile({ did: normalizeDid(did), nickname: nickname.trim() }),
+      server.putProfile({ did, nickname: nickname.trim() }),
 
     /**
      * Sends the profile with its picture. After a temporary error, checks whether the store has
@@ -91,8 +91,8 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
      */
     async fetchMyProfileFromServer(did: Did): Promise<FetchedProfile> {
       const [profile, card] = await Promise.all([
-        server.getProfileStrict(normalizeDid(did), READ_MS).catch(() => null),
-        server.resolveIdentity(normalizeDid(did)).catch(() => null),
+        server.getProfileStrict(did, READ_MS).catch(() => null),
+        server.resolveIdentity(did).catch(() => null),
       ]);
       return {
         ...(!profile && { isUnanswered: true }),
@@ -114,7 +114,7 @@ export function createProfileService({ pause = realPause, ...server }: ProfileSe
       username: string | undefined,
     ): Promise<names.NameOutcome> {
       const wanted = username?.trim().replace(/^@/, '') ?? '';
-      const card = await server.resolveIdentity(normalizeDid(did)).catch(() => null);
+      const card = await server.resolveIdentity(did).catch(() => null);
       const current = card?.username ?? held ?? '';
       if (wanted === current) return { ok: true };
       if (!wanted) return server.releaseUsername(did);

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { generateAccountIk } from '@/services/crypto';
 import { cacheRemarkPdk, clearRemarkPdk, loadRemarkPdk, storeRemarkPdk } from './remark-key';
 
-const BODY = 'ab'.repeat(16);
-const DID = `did:zq:${BODY}`;
+const BODY = canonicalDid('ab'.repeat(16));
+const DID = canonicalDid(BODY);
 
 test('every device of an identity derives the same key, or is given it', async () => {
   const accountIk = generateAccountIk();

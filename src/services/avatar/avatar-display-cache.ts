@@ -20,7 +20,7 @@ export const { loadAvatarDisplayCache, resetAvatarDisplayCache } = cache;
 export function useCachedAvatarUri(
   avatarRef: AvatarRef | null | undefined,
   kind: AvatarTarget['kind'],
-  targetId: Did | string,
+  targetId: string,
   ownerDid?: Did,
 ): string | null {
   const id = avatarId(targetId);
@@ -41,7 +41,7 @@ export function useCachedAvatarUri(
 /** The reference of the last picture of this person or group that was ready to be shown. */
 export function useDisplayedAvatarRef(
   kind: AvatarTarget['kind'],
-  targetId: Did | string,
+  targetId: string,
 ): AvatarRef | null {
   const id = avatarId(targetId);
   return useSyncExternalStore(cache.subscribe, () =>

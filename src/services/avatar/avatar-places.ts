@@ -1,11 +1,11 @@
-import { type Did, type DidHex, didHex } from '@/lib/did';
+import { type DidHex, didHex } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { AvatarRef } from './avatar-ref';
 
 // The files and folders in which this device stores the pictures of people and groups.
 
 /** Converts a DID or group id to 32 lower-case hexadecimal digits. Null for anything else. */
-export function avatarId(id: Did | string): DidHex | null {
+export function avatarId(id: string): DidHex | null {
   const body = didHex(id).toLowerCase();
   return /^[0-9a-f]{32}$/.test(body) ? body : null;
 }

@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import type { DidHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { fileSystem } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
@@ -27,17 +27,17 @@ export function createAvatarLocalCache({
    */
   const forgotten = new Map<DidHex, number>();
 
-  function fileOf(did: Did, key: AvatarRef): string | null {
+  function fileOf(did: DidHex, key: AvatarRef): string | null {
     const [owner, hash] = [avatarId(did), avatarHash(key)];
     return owner && hash && ownAvatarFolder(owner) + hash;
   }
 
-  function readOwnAvatar(did: Did, key: AvatarRef): string | null {
+  function readOwnAvatar(did: DidHex, key: AvatarRef): string | null {
     const file = fileOf(did, key);
     return file && isUsableFile(file) ? file : null;
   }
 
-  async function forgetLastOwnAvatar(did: Did): Promise<void> {
+  async function forgetLastOwnAvatar(did: DidHex): Promise<void> {
     const owner = avatarId(did);
     if (!owner) return;
     forgotten.set(owner, (forgotten.get(owner) ?? 0) + 1);
@@ -52,7 +52,7 @@ export function createAvatarLocalCache({
      * Copies the user's picture into the identity's folder, and returns the copy's address. Null if
      * `key` names a built-in picture, or if an argument is invalid.
      */
-    async saveOwnAvatar(did: Did, key: AvatarRef, source: string): Promise<string | null> {
+    async saveOwnAvatar(did: DidHex, key: AvatarRef, source: string): Promise<string | null> {
       const [owner, file] = [avatarId(did), fileOf(did, key)];
       if (!owner || !file) return null;
       // Copies are made one after another, because several places may show the same picture and
@@ -71,7 +71,7 @@ export function createAvatarLocalCache({
       });
     },
 
-    async rememberOwnAvatar(did: Did, key: AvatarRef): Promise<void> {
+    async rememberOwnAvatar(did: DidHex, key: AvatarRef): Promise<void> {
       const owner = avatarId(did);
       if (!owner || !readOwnAvatar(did, key)) return;
       const begun = forgotten.get(owner);
@@ -80,7 +80,7 @@ export function createAvatarLocalCache({
       });
     },
 
-    async readLastOwnAvatar(did: Did): Promise<{ key: AvatarRef; uri: string } | null> {
+    async readLastOwnAvatar(did: DidHex): Promise<{ key: AvatarRef; uri: string } | null> {
       const owner = avatarId(did);
       const key = owner && (await getString(keyOf(owner)));
       const uri = key && readOwnAvatar(did, key);
@@ -88,7 +88,7 @@ export function createAvatarLocalCache({
     },
 
     /** Deletes an identity's own pictures, because it is removed from this device. */
-    async removeOwnAvatarCache(did: Did): Promise<void> {
+    async removeOwnAvatarCache(did: DidHex): Promise<void> {
       const owner = avatarId(did);
       if (!owner) return;
       await forgetLastOwnAvatar(did);

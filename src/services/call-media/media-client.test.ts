@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { chosenAudioOutput } from '@/platform/calls/audio-output';
 import * as media from '@/platform/calls/sfu-media.node';
 import { runningDevices, type SilentTrack } from '@/platform/calls/silent-room/silent-track';
@@ -9,8 +10,8 @@ import { createDeviceDoor } from './device-door';
 import { createLiveKitClient, type LiveKitClientPorts } from './media-client';
 
 const CALL = 'ABEiM0RVZneImaq7zN3u_w';
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
 const going = new AbortController().signal;
@@ -205,7 +206,8 @@ test('what nobody has encrypted is neither heard nor seen', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const server = media.createSfuRoom(media.createKeyProvider(), BEN);
   await server.connect(url, ticketOf(BEN));
-  await server.localParticipant.setCameraEnabled(true);
+  const plain = await media.createLocalVideoTrack();
+  await server.localParticipant.publishTrack(plain, { source: 'camera' });
 
   const camera = () => ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('camera');
   await expect.poll(() => camera()?.isSubscribed).toBe(false);

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
+import { NOBODY, receivedDid } from '@/lib/received-values';
 
 /** Participants in a media room are named "did#device", with the device's id in hex, or "did". */
 const SEPARATOR = '#';
@@ -13,8 +14,9 @@ export const ONE_TO_ONE_CLIENT_VERSION = '0.6.1';
 export const deviceParticipantIdentity = (did: Did, deviceId: Uint8Array): string =>
   `${did}${SEPARATOR}${bytesToHex(deviceId)}`;
 
-/** Returns the DID from a participant's name, without converting it to the canonical form. */
-export const didOfIdentity = (identity: string): Did => identity.split(SEPARATOR, 1)[0] ?? '';
+/** The DID in a participant's name, which the server chooses. */
+export const didOfIdentity = (identity: string): Did =>
+  receivedDid(identity.split(SEPARATOR, 1)[0]) ?? NOBODY;
 
 export const isDeviceIdentity = (identity: string): boolean => identity.includes(SEPARATOR);
 

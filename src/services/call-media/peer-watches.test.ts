@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createPeerLinkWatch } from './peer-link-watch';
 import { createPeerPresenceWatch } from './peer-presence-watch';
 
-const BEN = `did:zq:${'2'.repeat(32)}`;
-const CEM = `did:zq:${'3'.repeat(32)}`;
+const BEN = canonicalDid('2'.repeat(32));
+const CEM = canonicalDid('3'.repeat(32));
 const CALL = { phase: 'connected', meetingId: 'm', peerDid: BEN } as const;
 
 beforeEach(() => {
@@ -20,7 +21,7 @@ test('a peer who leaves the room for three seconds is gone', () => {
   // A peer who hasn't joined yet can't have left.
   vi.advanceTimersByTime(60_000);
 
-  watch.observePeers([BEN.toUpperCase()]);
+  watch.observePeers([canonicalDid(BEN.toUpperCase())]);
   watch.observePeers([CEM]);
   vi.advanceTimersByTime(2999);
   watch.observePeers([BEN]);

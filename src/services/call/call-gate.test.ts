@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { didNamed } from '../../../test/did-named';
 import { callGateIsNobody, callGateVerdict } from './call-gate';
 import { classifyLightPushFailure } from './light-push-failure';
 import { isCallGateRejection } from './outgoing-guard';
 
-const CALLER = 'did:zq:1';
+const CALLER = didNamed('1');
 const ANYONE = {
   blocked: false,
   scope: 'anyone',

@@ -1,16 +1,17 @@
+import { canonicalDid, type Did } from '@/lib/did';
 import { HEALTHY_CALL } from '@/services/call-media/network-health';
 import { INITIAL_DEVICES } from './device-controller';
 import type { CallStoreView } from './device-store/call-store-state';
 import type { CallState } from './manager/call-manager-types';
 import { noCall } from './manager/current-call';
 
-const ME = `did:zq:${'f'.repeat(32)}`;
-const PEER = `did:zq:${'0123456789abcdef'.repeat(2)}`;
-const THIRD = `did:zq:${'a'.repeat(32)}`;
+const ME = canonicalDid('f'.repeat(32));
+const PEER = canonicalDid('0123456789abcdef'.repeat(2));
+const THIRD = canonicalDid('a'.repeat(32));
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 const STARTED_AT = 1_760_000_000_000;
 
-const participantOf = (did: string) => ({ did, isLocal: did === ME, hasMms: true });
+const participantOf = (did: Did) => ({ did, isLocal: did === ME, hasMms: true });
 
 const callOf = (changes: Partial<CallState>, people = [ME, PEER]): Partial<CallStoreView> => ({
   call: {

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeAll, expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import type { Operation, SignalEvent } from '@/services/wire/gen/signal-v1-meeting';
 import { SignalEvent as Event, SignalType } from '@/services/wire/gen/signal-v1-meeting';
 import { type ChatPhone, startWorld, type World } from '../../../localnet/chat-phones';
@@ -39,13 +40,7 @@ async function join(phone: ChatPhone) {
   return {
     ...{ self, prepare },
     dispose: codec.dispose,
-    async seal(
-      to: string,
-      request: Operation,
-      type = ACCEPT,
-      content = CONTENT,
-      device?: Uint8Array,
-    ) {
+    async seal(to: Did, request: Operation, type = ACCEPT, content = CONTENT, device?: Uint8Array) {
       phone.on();
       return codec.seal(to, request, type, content, device);
     },

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
+import { didNamed } from '../../../test/did-named';
 import { isListedInConversationList, listConversations } from './conversation-listing';
 
 const message = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -12,7 +13,7 @@ const message = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
 const noticeOf = (dev: string) => message({ system: true, order: { l: 1, c: 0, dev, seq: 1 } });
 
 const conversation = (fields: Partial<Conversation> = {}): Conversation => ({
-  ...{ id: 'c', did: 'did:zq:b', unread: 0, muted: false, messages: [], hasMore: false },
+  ...{ id: 'c', did: didNamed('b'), unread: 0, muted: false, messages: [], hasMore: false },
   ...fields,
 });
 

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
@@ -28,9 +30,9 @@ beforeEach(stopQueueClock);
 afterEach(() => vi.restoreAllMocks());
 
 let identities = 0;
-const openDb = () => openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);
+const openDb = () => openAccountDb(canonicalDid(String(++identities).padStart(32, '0')));
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 
 const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
   ...{ id, kind: 'direct', did: BEN, unread: 0, lastReadTs: 0 },
@@ -179,7 +181,7 @@ test('a message that arrives again changes only what could not be opened', async
 
 test('a message of one conversation leaves that of another as it was', async () => {
   const { db, read } = await withChat(text('a1:7', 1));
-  await upsertConversation(db, chat('group', { kind: 'group', did: '', groupId: 'g' }), 1);
+  await upsertConversation(db, chat('group', { kind: 'group', did: NOBODY, groupId: 'g' }), 1);
   await upsertMessage(db, 'group', text('a1:7', 2, { text: 'forged' }));
   expect(await read()).toEqual([text('a1:7', 1)]);
   expect(await conversationHasMessages(db, 'group')).toBe(false);
@@ -187,7 +189,13 @@ test('a message of one conversation leaves that of another as it was', async () 
 
 test('conversations come with the latest first, those without messages last', async () => {
   const db = await openDb();
-  const group = chat('g', { kind: 'privacy', did: '', groupId: 'gid', name: 'Fans', unread: 2 });
+  const group = chat('g', {
+    kind: 'privacy',
+    did: NOBODY,
+    groupId: 'gid',
+    name: 'Fans',
+    unread: 2,
+  });
   await upsertConversation(db, chat('empty', { muted: true }), 1);
   await upsertConversation(db, { ...group, messages: [text('x', 1), text('y', 8)] }, 1);
   await upsertConversation(db, chat('late', { lastReadTs: 4, messages: [text('z', 9)] }), 1);
@@ -282,7 +290,7 @@ test('files that were sent, and the peer behind a device', async () => {
   ]);
   expect(await recentSentFiles(db, 1)).toHaveLength(1);
 
-  await upsertConversation(db, chat('g', { kind: 'group', did: '', groupId: 'g' }), 1);
+  await upsertConversation(db, chat('g', { kind: 'group', did: NOBODY, groupId: 'g' }), 1);
   await upsertMessage(db, 'g', text('later', 9, { order: { l: 9, c: 0, dev: 'd1', seq: 2 } }));
   expect(await peerDidBySenderDevice(db, 'd1')).toBe(BEN);
   expect(await peerDidBySenderDevice(db, 'd2')).toBeNull();

@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { NOBODY, receivedDid } from '@/lib/received-values';
 import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -74,7 +74,7 @@ const NEWEST_PAGES = `SELECT (
 interface ConversationRow {
   id: string;
   kind: Conversation['kind'] | null;
-  peer_did: Did | null;
+  peer_did: string | null;
   group_id: string | null;
   title_cache: string | null;
   unread: number | null;
@@ -406,13 +406,19 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
   return {
     loadCallRecord: (db: AccountDb, id: MessageRowId, key?: string) =>
       dbWrite(async () => {
-        const row = await db.getFirstAsync<MessageRow & { conv_id: string; peer_did: Did | null }>(
+        const row = await db.getFirstAsync<
+          MessageRow & { conv_id: string; peer_did: string | null }
+        >(
           `SELECT message.*, conversation.peer_did FROM message
            JOIN conversation ON conversation.id = message.conv_id WHERE message.id = ?`,
           [id],
         );
         return (
-          row && { convId: row.conv_id, peerDid: row.peer_did ?? '', message: messageOfRow(row) }
+          row && {
+            convId: row.conv_id,
+            peerDid: receivedDid(row.peer_did) ?? NOBODY,
+            message: messageOfRow(row),
+          }
         );
       }, key),
 
@@ -487,7 +493,7 @@ function pageOf(rows: MessageRow[], size = PAGE): Page {
 const conversationOf = (row: ConversationRow): Conversation => ({
   id: row.id,
   kind: row.kind ?? 'direct',
-  did: row.peer_did ?? '',
+  did: receivedDid(row.peer_did) ?? NOBODY,
   ...(row.group_id !== null && { groupId: row.group_id }),
   ...(row.title_cache !== null && { name: row.title_cache }),
   unread: row.unread ?? 0,

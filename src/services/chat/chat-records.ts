@@ -189,7 +189,7 @@ export interface MessageSearchHit {
   /** Whether the message is a file. `searchText` then ends with its name. */
   isFile: boolean;
   ts: number;
-  sender?: string;
+  sender?: Did;
   /** The author's signing key in hex. Only in private groups, like `pseudonym`. */
   senderSignPub?: string;
   pseudonym?: string;

@@ -1,5 +1,6 @@
 import type { MessageState } from '@/core/message-state';
 import { canonicalDid, type Did, isValidDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { conversationById, conversationOfGroup } from '@/services/chat/messages/in-memory';
 import type { Conversation } from './chat-records';
 import { type ConversationPrefsPorts, createConversationPrefs } from './conversation-prefs';
@@ -70,7 +71,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       const known = conversationOfGroup(state, groupId);
       if (known && (kind === 'group' || known.kind === 'privacy')) return known.id;
 
-      const id = known?.id ?? add({ kind, groupId, did: '', ...nameOf(name) });
+      const id = known?.id ?? add({ kind, groupId, did: NOBODY, ...nameOf(name) });
       if (known) state.replace(id, (conversation) => ({ ...conversation, kind }));
       state.persistConversation(id);
       return id;

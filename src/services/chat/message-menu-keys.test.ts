@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage } from './chat-records';
 import { frameContactCard } from './codecs/cards';
 import { frameReply } from './codecs/reply';
@@ -16,7 +17,7 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
   ['a received text', { fromMe: false }, THEIRS],
   ['an own text on its way', { id: rowId('m1736-1') }, THEIRS],
   ['the second text under one number', { id: rowId('ab:3~cd') }, THEIRS],
-  ['an own card', { text: frameContactCard({ did: 'd'.repeat(32) }) }, THEIRS],
+  ['an own card', { text: frameContactCard({ did: canonicalDid('d'.repeat(32)) }) }, THEIRS],
   ['nothing', { text: '' }, ['del']],
   ['a call', { call }, ['del']],
   ['a notice', { system: true }, ['del']],

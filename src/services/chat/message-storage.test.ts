@@ -45,7 +45,7 @@ function start(replaced: Partial<MessageStoragePorts> = {}) {
 }
 
 const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
-  ...{ id, did: 'did:zq:peer', unread: 0, muted: false, messages: [], hasMore: false },
+  ...{ id, did: `did:zq:${'f'.repeat(32)}`, unread: 0, muted: false, messages: [], hasMore: false },
   ...rest,
 });
 const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({

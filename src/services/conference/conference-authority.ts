@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import {
   EndReason,
@@ -48,7 +49,9 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
   const arrived = new Set<Did>();
 
   function tellMembers({ mediaMembers }: Snapshot, binding: Binding): void {
-    const present = new Set(mediaMembers.map(({ device }) => device?.did));
+    const present = new Set<Did | undefined>(
+      mediaMembers.map(({ device }) => receivedDid(device?.did)),
+    );
     for (const { did, name, isSelf } of store.conferenceState().members) {
       if (present.has(did)) continue;
       store.removeMember(did);
@@ -56,7 +59,8 @@ export function createConferenceAuthority({ store }: ConferenceAuthorityPorts) {
       if (!isSelf) binding.announce?.(name, 'left');
     }
     for (const member of mediaMembers) {
-      if (member.device) tellMember(member.device.did, member, binding);
+      const did = receivedDid(member.device?.did);
+      if (did) tellMember(did, member, binding);
     }
   }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { didNamed } from '../../../test/did-named';
 import { createConferenceControl } from './conference-control';
 
 test('leaving is tried twice and never fails, and others can wait for it', async () => {
@@ -11,5 +12,5 @@ test('leaving is tried twice and never fails, and others can wait for it', async
   control.bindConference(null);
   await control.conferenceLeaveSettled();
   expect(leave).toHaveBeenCalledTimes(2);
-  expect(await control.inviteToConference('did', 'group')).toBe(false);
+  expect(await control.inviteToConference(didNamed('did'), 'group')).toBe(false);
 });

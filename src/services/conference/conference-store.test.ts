@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
+import { didNamed } from '../../../test/did-named';
 import { createConferenceStore } from './conference-store';
 
-const [ANN, BOB] = ['did:zq:ann', 'did:zq:bob'];
+const [ANN, BOB] = [didNamed('ann'), didNamed('bob')];
 
-const update = (did: string) => ({
+const update = (did: Did) => ({
   ...{ did, name: did, isSelf: did === ANN },
   ...{ micOn: true, videoOn: true, speaking: true },
 });

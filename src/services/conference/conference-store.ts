@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 
 const MAX_STACK_LENGTH = 1800;
@@ -85,8 +86,8 @@ const NO_MEETING: ConferenceState = {
   meetingId: '',
   groupId: '',
   startedAt: 0,
-  hostDid: '',
-  inviterDid: '',
+  hostDid: NOBODY,
+  inviterDid: NOBODY,
   invited: [],
   members: [],
   conn: 'idle',

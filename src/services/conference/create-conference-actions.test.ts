@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import { createConferenceControl } from './conference-control';
 import { createConferenceActions } from './create-conference-actions';
 import { GROUP, HOST, ME, SELF, startGroupMeeting } from './group-meeting-fixture';
 import type { startGroupMeeting as start } from './sessions/conference-sessions';
 
-function setUp(hostDid: string) {
+function setUp(hostDid: Did) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { store } = startGroupMeeting();
   store.beginConference('meeting', 1000, ME, hostDid, GROUP);

@@ -1,6 +1,7 @@
 import type { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
+import { receivedDids } from '@/lib/received-values';
 import type * as CallPermissions from '@/services/call-media/call-permissions';
 import type { MediaConnState } from '@/services/call-media/connection-state';
 import type { DeviceDoor } from '@/services/call-media/device-door';
@@ -8,7 +9,6 @@ import type { CameraFacing } from '@/services/call-media/facing-restart';
 import type { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
 import { CALL_HEARTBEAT_MS } from '@/services/call-media/network-health';
 import { didOfIdentity } from '@/services/call-media/participant-identity';
-import { isCanonicalDid } from '@/services/meeting/meeting-join';
 import type { SfuConnection } from '@/services/sfu/sfu-connect';
 import type * as SfuConnections from '@/services/sfu/sfu-connection';
 import type * as AudioRoute from './audio-route';
@@ -127,9 +127,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   function shareKeys({ session, distributor }: ConferenceRuntime): void {
     const members = session.channel.getSnapshot()?.mediaMembers ?? [];
     const present = [...members.map(({ device }) => device), ...media.participantsSnapshot()];
-    distributor.setParticipants(
-      present.flatMap((person) => person?.did ?? []).filter(isCanonicalDid),
-    );
+    distributor.setParticipants(receivedDids(present.map((person) => person?.did)));
   }
 
   /**
@@ -301,6 +299,11 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
         return { ok: false, denied: false };
       }
+      // The host may have muted the user meanwhile, which the screen then shows.
+      const isMutedByHost = store
+        .conferenceState()
+        .members.some(({ isSelf, mutedByHost }) => isSelf && mutedByHost);
+      if (on && isMutedByHost) return { ok: false, denied: false };
       try {
         if (on) door.userTurnsOn(meetingId, kind);
         if (on) await media.publishLocal(kind, kind === 'video' ? facing : undefined);

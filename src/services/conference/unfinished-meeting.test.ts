@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import { createConferenceStore } from './conference-store';
 import { createTellGroup } from './create-tell-group';
 import { GROUP, HOST, MEETING, SELF } from './group-meeting-fixture';
 import { createUnfinishedMeeting } from './unfinished-meeting';
 
-function setUp(hostDid: string) {
+function setUp(hostDid: Did) {
   const stored = new Map<string, string>();
   const phone = { now: 61_000, heardAt: 61_000, signedIn: SELF, isOnline: true, isGone: false };
   const told = vi.fn();

@@ -51,10 +51,10 @@ export async function listBlocks(
     ...timedProofOf(session, 'quenda:blocks-list:v1', did16(session.did)),
   }));
   return {
-    entries: entries.map(({ blockedDid, createdAt }) => ({
-      blockedDid: didFrom(blockedDid),
-      createdAt: Number(createdAt ?? 0),
-    })),
+    entries: entries.flatMap((entry) => {
+      const blockedDid = didFrom(entry.blockedDid);
+      return blockedDid ? { blockedDid, createdAt: Number(entry.createdAt ?? 0) } : [];
+    }),
     nextCursor,
   };
 }

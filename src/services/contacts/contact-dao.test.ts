@@ -3,7 +3,7 @@ import { openAccountDb } from '@/state/db/account-db';
 import { deleteContact, getContactByDid, listContacts, upsertContact } from './contact-dao';
 import type { Contact } from './contact-types';
 
-const ANN: Contact = { did: `did:zq:${'A'.repeat(32)}`, state: 'single', addedAt: 1 };
+const ANN: Contact = { did: `did:zq:${'a'.repeat(32)}`, state: 'single', addedAt: 1 };
 const BEN: Contact = {
   did: `did:zq:${'b'.repeat(32)}`,
   state: 'blocked',
@@ -33,9 +33,7 @@ test('contacts come back as they were written, the newest first', async () => {
 
   // An earlier version of the app copied this invalid value from the profile.
   await upsertContact(db, { ...ANN, avatarRef: 'file:///%' });
-  expect(await getContactByDid(db, ANN.did.toLowerCase())).toEqual({ ...ANN, remarkAt: 0 });
-  await deleteContact(db, ANN.did.toLowerCase());
-  expect(await listContacts(db)).toHaveLength(2);
+  expect(await getContactByDid(db, ANN.did)).toEqual({ ...ANN, remarkAt: 0 });
   await deleteContact(db, ANN.did);
   expect(await getContactByDid(db, ANN.did)).toBeNull();
 });

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
@@ -44,8 +44,7 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
     /** Resolves to a person's names and picture, without those that can't be loaded. */
-    resolvePeerCard: (did: Did): Promise<PeerCard> =>
-      ports.fetchPeerCard(normalizeDid(did)).catch(() => ({})),
+    resolvePeerCard: (did: Did): Promise<PeerCard> => ports.fetchPeerCard(did).catch(() => ({})),
 
     updateContactIdentity(did: Did, card: PeerCard): void {
       const contact = list.find(did);

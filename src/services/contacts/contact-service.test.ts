@@ -80,7 +80,7 @@ test('people can be found by DID or by name', async () => {
   const { service, ports } = setUp();
   expect(await service.resolveToDid(` ${BODY} `)).toEqual({ did: ANN });
   expect(await service.resolveToDid('@ann')).toEqual({ error: 'not-found' });
-  ports.resolveIdentity.mockResolvedValue({ did: BODY });
+  ports.resolveIdentity.mockResolvedValue({ did: ANN });
   expect(await service.resolveToDid('@ann')).toEqual({ did: ANN });
 });
 
@@ -140,7 +140,7 @@ test('the cards of many people take few requests', async () => {
     return { did, exists: did.endsWith('17') };
   });
 
-  const cards = await service.fetchPeerCardsMany([...dids, ...dids, '']);
+  const cards = await service.fetchPeerCardsMany([...dids, ...dids]);
   const sizes = ports.batchGetProfiles.mock.calls.map(([store, asked]) => [store, asked.length]);
   expect(sizes).toEqual(
     expect.arrayContaining([

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, didHex, isValidDid, normalizeDid } from '@/lib/did';
+import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import * as accountSettings from '@/services/account/account-settings';
 import { loadRemarkPdk } from '@/services/account/remark-key';
@@ -46,8 +46,8 @@ export function createContactService(ports: ContactServicePorts) {
 
   async function putContact(owner: Did, peer: Did, remarkEnc: string | undefined) {
     const reply = await ports.putRelationEdge({
-      ownerDid: normalizeDid(owner),
-      peerDid: normalizeDid(peer),
+      ownerDid: owner,
+      peerDid: peer,
       state: 'single',
       remarkEnc,
     });
@@ -82,7 +82,7 @@ export function createContactService(ports: ContactServicePorts) {
   }
 
   const seal = (key: Uint8Array | null, remark: string, peer: Did): string | undefined =>
-    key && remark ? sealContactRemark(key, remark, normalizeDid(peer)) : undefined;
+    key && remark ? sealContactRemark(key, remark, peer) : undefined;
 
   return {
     ...createPeerCards(ports),
@@ -90,10 +90,8 @@ export function createContactService(ports: ContactServicePorts) {
 
     /** Accepts a DID or a username, as the user has typed it. */
     async resolveToDid(text: string): Promise<{ did: Did } | { error: 'not-found' }> {
-      const typed = text.trim();
-      if (isValidDid(typed)) return { did: normalizeDid(typed) };
-      const card = await ports.resolveIdentity(typed);
-      return card ? { did: normalizeDid(card.did) } : { error: 'not-found' };
+      const did = typedDid(text) ?? (await ports.resolveIdentity(text.trim()))?.did;
+      return did ? { did } : { error: 'not-found' };
     },
 
     /**
@@ -117,7 +115,7 @@ export function createContactService(ports: ContactServicePorts) {
     },
 
     async pushDelete(peer: Did, owner?: Did) {
-      const reply = await ports.deleteRelationEdge(normalizeDid(peer), owner);
+      const reply = await ports.deleteRelationEdge(peer, owner);
       if (owner) contactsChanged(owner);
       return reply;
     },
@@ -127,7 +125,7 @@ export function createContactService(ports: ContactServicePorts) {
 
     async pushBlock(peer: Did, isBlocked: boolean, owner?: Did): Promise<{ ok: true }> {
       const change = isBlocked ? ports.putBlock : endBlock;
-      await change(normalizeDid(peer), owner);
+      await change(peer, owner);
       if (owner) {
         await notifyBlocks?.(owner).catch(
           logFailure('[contact] 屏蔽名单多端通知失败:', { ownerDid: owner }),

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, didHex, normalizeDid } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { growingPause, pause } from '@/lib/wait';
@@ -51,32 +51,32 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
   }
 
   function reconcileRemoteSocial(remote: readonly RemoteContact[], blocked: readonly Did[]) {
-    const blockedBodies = new Set(blocked.map(didHex));
+    const strangers = new Set(blocked);
     const contacts = remote.map((each): Contact => {
       const local = list.find(each.did);
       const merged = mergeRemoteContact({ ...each, state: 'single' }, local);
-      const isBlocked = blockedBodies.delete(didHex(each.did));
+      const isBlocked = strangers.delete(each.did);
       return keepIfSame(local, isBlocked ? asBlocked(merged, 'single') : asSingle(merged));
     });
-    const strangers = [...blockedBodies].map((body) => {
-      const local = list.find(body);
-      return keepIfSame(local, asBlocked(local ?? newContact(normalizeDid(body)), 'stranger'));
+    const others = [...strangers].map((did) => {
+      const local = list.find(did);
+      return keepIfSame(local, asBlocked(local ?? newContact(did), 'stranger'));
     });
-    return replace([...contacts, ...strangers]);
+    return replace([...contacts, ...others]);
   }
 
   function reconcileRemoteBlocks(blocked: readonly Did[]): number {
-    const left = new Set(blocked.map(didHex));
+    const left = new Set(blocked);
     const before = list.get();
     const known = before.flatMap((contact) => {
       const isBlocked = contact.state === 'blocked';
-      if (left.delete(didHex(contact.did))) {
+      if (left.delete(contact.did)) {
         return isBlocked ? contact : asBlocked(contact, 'single');
       }
       if (!isBlocked) return contact;
       return contact.prevState === 'single' ? asSingle(contact) : [];
     });
-    const added = [...left].map((body) => asBlocked(newContact(normalizeDid(body)), 'stranger'));
+    const added = [...left].map((did) => asBlocked(newContact(did), 'stranger'));
     change([...known, ...added]);
 
     const same = new Set(known);
@@ -167,7 +167,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
  * because an earlier answer of the store may have left it out by mistake.
  */
 export function mergeRemoteContact(remote: RemoteContact, local: Contact | undefined): Contact {
-  const base = local ?? newContact(normalizeDid(remote.did));
+  const base = local ?? newContact(remote.did);
   const isMissing = !base.remark && !!remote.remark;
   const isNewer = isMissing || (remote.remarkAt ?? 0) > (base.remarkAt ?? 0);
   return {

@@ -45,7 +45,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     fetchPeerCard: vi.fn(async () => ({})),
     fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
-    wasBlockedAt: () => false,
+    wasBlockedAt: (_did: string, time: number) => time < NOW,
   };
   const repository = {
     openAccountDb: vi.fn(async () => db),
@@ -72,7 +72,7 @@ const CHANGES: [string, Contact[], (store: Store) => unknown, object | undefined
   [
     'adding a stranger',
     [],
-    (store) => store.addContact(BODY, ' Annie '),
+    (store) => store.addContact(ANN, ' Annie '),
     { did: ANN, state: 'single', remark: 'Annie', addedAt: NOW },
     [['pushAddContact', ME, ANN, 'Annie']],
   ],
@@ -109,7 +109,7 @@ const CHANGES: [string, Contact[], (store: Store) => unknown, object | undefined
   [
     'unblocking a stranger',
     [blockedStranger],
-    (store) => store.unblockPeer(BODY),
+    (store) => store.unblockPeer(ANN),
     undefined,
     [['pushBlock', ANN, false, ME]],
   ],
@@ -187,7 +187,7 @@ test('a contact that is blocked while the list still loads keeps its remark', as
   store.loadContactsForDid(ME);
   store.blockPeer(ANN);
   expect(store.findLoadedContact(ME, ANN)).toBeUndefined();
-  expect(await store.findContactByDid(ME, BODY)).toBe(contact);
+  expect(await store.findContactByDid(ME, ANN)).toBe(contact);
   await store.contactsReady();
   expect(store.getContact(ANN)).toEqual(blocked);
 });
@@ -337,6 +337,12 @@ test('somebody blocked while the store makes its list stays blocked', async () =
   server.pullBlocks.mockResolvedValue([ANN]);
   await store.refreshBlocksFromStore(ME);
   expect(store.isBlocked(ANN)).toBe(true);
+});
+
+test('what somebody sent during an earlier block stays hidden', async () => {
+  const { store } = await setUp({ contacts: [contact] });
+  const times = [NOW - 1, NOW, undefined];
+  expect(times.map((time) => store.isBlocked(ANN, time))).toEqual([true, false, false]);
 });
 
 test('what the store has not heard of is sent again, and holds until then', async () => {

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did';
+import { type Did, type DidHex, didHex, shortDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
 import { keepPageFor } from '@/platform/keep-page';
@@ -117,7 +117,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     },
     clearContactsInMemory: list.clear,
     clearContactsForDid(did: Did): void {
-      if (didHex(did) === didHex(list.owner() ?? '')) list.clear();
+      if (did === list.owner()) list.clear();
     },
     /** Resolves when the contacts of the signed-in identity are loaded. */
     contactsReady: list.loaded,
@@ -145,17 +145,13 @@ export function createContactsStore(repository: Repository, server: ContactServe
       const loaded = findLoadedContact(owner, peer);
       if (loaded !== undefined) return loaded;
       const db = repository.accountDbDidHex() === didHex(owner) ? repository.getAccountDb() : null;
-      return db && repository.getContactByDid(db, normalizeDid(didHex(peer)));
+      return db && repository.getContactByDid(db, peer);
     },
 
     searchGlobal: (query: string): Promise<NameCard[]> => server.searchIdentity(query),
 
-    /**
-     * Adds a contact, or changes the remark of an existing one. Returns the DID in the form in
-     * which it is saved.
-     */
-    addContact(input: Did, text = '', addedAt = serverTimeNow()): Did {
-      const did = normalizeDid(input);
+    /** Adds a contact, or changes the remark of an existing one. */
+    addContact(did: Did, text = '', addedAt = serverTimeNow()): void {
       const remark = remarkFrom(text);
       list.whenLoaded(() => {
         const known = list.find(did);
@@ -164,11 +160,9 @@ export function createContactsStore(repository: Repository, server: ContactServe
         keepPageFor(list.saved());
         tellServer(did, known ? 'remark' : 'add');
       });
-      return did;
     },
 
-    blockPeer(input: Did): void {
-      const did = normalizeDid(input);
+    blockPeer(did: Did): void {
       list.whenLoaded(() => {
         const known = list.find(did);
         if (known?.state === 'blocked') return;

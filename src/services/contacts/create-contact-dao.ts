@@ -1,10 +1,11 @@
 import type { Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { Contact } from './contact-types';
 
 interface ContactRow {
-  peer_did: Did;
+  peer_did: string;
   state: Contact['state'];
   remark: string | null;
   nickname: string | null;
@@ -32,15 +33,14 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         const rows = await db.getAllAsync<ContactRow>(
           'SELECT * FROM contact ORDER BY created_at DESC',
         );
-        return rows.map(contactOf);
+        return rows.flatMap((row) => contactOf(row) ?? []);
       }),
 
     getContactByDid: (db: AccountDb, did: Did): Promise<Contact | null> =>
       dbWrite(async () => {
-        const row = await db.getFirstAsync<ContactRow>(
-          'SELECT * FROM contact WHERE lower(peer_did) = lower(?)',
-          [did],
-        );
+        const row = await db.getFirstAsync<ContactRow>('SELECT * FROM contact WHERE peer_did = ?', [
+          did,
+        ]);
         return row && contactOf(row);
       }),
 
@@ -75,7 +75,6 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         );
       }),
 
-    /** `did` must be spelled as in the database, also in upper and lower case. */
     deleteContact: (db: AccountDb, did: Did): Promise<void> =>
       dbWrite(async () => {
         await db.runAsync('DELETE FROM contact WHERE peer_did = ?', [did]);
@@ -83,14 +82,18 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
   };
 }
 
-const contactOf = (row: ContactRow): Contact => ({
-  did: row.peer_did,
-  state: row.state,
-  prevState: row.prev_state ?? undefined,
-  remark: row.remark ?? undefined,
-  remarkAt: row.remark_at ?? 0,
-  nickname: row.nickname ?? undefined,
-  username: row.username ?? undefined,
-  avatarRef: receivedAvatar(row.avatar_ref),
-  addedAt: row.created_at,
-});
+function contactOf(row: ContactRow): Contact | null {
+  const did = receivedDid(row.peer_did);
+  if (!did) return null;
+  return {
+    did,
+    state: row.state,
+    prevState: row.prev_state ?? undefined,
+    remark: row.remark ?? undefined,
+    remarkAt: row.remark_at ?? 0,
+    nickname: row.nickname ?? undefined,
+    username: row.username ?? undefined,
+    avatarRef: receivedAvatar(row.avatar_ref),
+    addedAt: row.created_at,
+  };
+}

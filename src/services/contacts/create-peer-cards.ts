@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { chosenName } from '@/lib/person-name';
@@ -77,12 +77,11 @@ export function createPeerCards(ports: PeerCardPorts) {
   }
 
   return {
-    fetchPeerProfile: (did: Did): Promise<StoreProfile> => ports.getProfile(normalizeDid(did)),
+    fetchPeerProfile: (did: Did): Promise<StoreProfile> => ports.getProfile(did),
 
     async fetchPeerCard(did: Did): Promise<PeerCard> {
-      const peer = normalizeDid(did);
-      const profile = ports.getProfile(peer).catch(() => undefined);
-      const name = nameOf(peer);
+      const profile = ports.getProfile(did).catch(() => undefined);
+      const name = nameOf(did);
       return cardOf(await profile, await name);
     },
 
@@ -95,7 +94,7 @@ export function createPeerCards(ports: PeerCardPorts) {
       dids: readonly Did[],
       onProfiles: (cards: Map<DidHex, PeerCard>) => void = () => {},
     ): Promise<Map<DidHex, PeerCard>> {
-      const wanted = new Map(dids.filter(Boolean).map((did) => [bodyOf(did), normalizeDid(did)]));
+      const wanted = new Map(dids.map((did) => [bodyOf(did), did]));
       const profiles = await readProfiles([...wanted.values()]);
       const early = [...profiles].map(([body, profile]) => [body, cardOf(profile, null)] as const);
       onProfiles(new Map(early.filter(([, { nickname, username }]) => nickname || username)));

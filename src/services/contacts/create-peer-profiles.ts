@@ -1,4 +1,4 @@
-import { type Did, type DidHex, didHex, normalizeDid, shortDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, shortDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
 import { createSnapshot } from '@/lib/snapshot';
@@ -65,7 +65,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
       card.nickname !== before?.nickname ||
       card.username !== before?.username ||
       card.avatarRef !== before?.avatarRef;
-    if (isNews) ports.saveCard(normalizeDid(did), card);
+    if (isNews) ports.saveCard(did, card);
     return isNews;
   }
 
@@ -92,7 +92,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
     const begun = generation;
     function take(found: Map<DidHex, PeerCard>, wanted: readonly Did[]): void {
       if (generation !== begun) return;
-      const news = wanted.filter((did) => keep(did, found.get(bodyOf(did).toLowerCase())));
+      const news = wanted.filter((did) => keep(did, found.get(bodyOf(did))));
       if (news.length > 0) redraw();
     }
     const fetched = await ports.fetchPeerCardsMany(dids, (profiles) => {
@@ -103,7 +103,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
 
   function warmPeerCards(dids: readonly Did[]): void {
     const due: Did[] = [];
-    for (const did of dids.filter(Boolean).map(normalizeDid)) {
+    for (const did of dids) {
       if (!isDue(bodyOf(did))) continue;
       begin(bodyOf(did));
       due.push(did);
@@ -129,7 +129,7 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
         warmPeerCards(dids);
       }, 0);
     }
-    missing.add(normalizeDid(did));
+    missing.add(did);
   }
 
   function startFor(did: Did): void {
@@ -193,11 +193,9 @@ export function createPeerProfiles(ports: PeerProfilePorts) {
      */
     async lookUpNameForOthers(did: Did): Promise<string> {
       if (isUnknown(did)) {
-        await fetchMany([normalizeDid(did)]).catch(logFailure('[peer-profiles] 资料查询失败:'));
+        await fetchMany([did]).catch(logFailure('[peer-profiles] 资料查询失败:'));
       }
       return nameForOthers(did);
     },
   };
 }
-
-const bodyOf = (did: Did): DidHex => didHex(normalizeDid(did));

@@ -1,6 +1,7 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { receivedDid } from '@/lib/received-values';
 import type { RemoteContact } from './contact-types';
 
 /**
@@ -9,8 +10,10 @@ import type { RemoteContact } from './contact-types';
  */
 export interface UnsentChange {
   did: Did;
-  change: 'add' | 'remark' | 'block' | 'unblock';
+  change: (typeof CHANGES)[number];
 }
+
+const CHANGES = ['add', 'remark', 'block', 'unblock'] as const;
 
 interface OutboxPorts {
   kvGet(key: string): Promise<unknown>;
@@ -41,7 +44,7 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   async function read(): Promise<void> {
     if (isRead) return;
     const stored = await kvGet(key).catch(nothingIfDamaged);
-    for (const change of Array.isArray(stored) ? stored.filter(isUnsentChange) : []) {
+    for (const change of Array.isArray(stored) ? stored.flatMap(unsentChangeIn) : []) {
       if (!changedHere.has(slotOf(change))) unsent.set(slotOf(change), change);
     }
     isRead = true;
@@ -151,9 +154,11 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
 const slotOf = ({ did, change }: UnsentChange): string =>
   `${change === 'block' || change === 'unblock' ? 'block' : 'contact'}.${bodyOf(did)}`;
 
-function isUnsentChange(value: unknown): value is UnsentChange {
-  const { did, change } = Object(value) as Partial<Record<keyof UnsentChange, unknown>>;
-  return (
-    typeof did === 'string' && ['add', 'remark', 'block', 'unblock'].some((each) => each === change)
-  );
+function unsentChangeIn(stored: unknown): UnsentChange[] {
+  const { did: text, change: name } = Object(stored) as Partial<
+    Record<keyof UnsentChange, unknown>
+  >;
+  const did = receivedDid(text);
+  const change = CHANGES.find((each) => each === name);
+  return did && change ? [{ did, change }] : [];
 }

@@ -1,11 +1,12 @@
 import type { Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { PeerCard } from './contact-types';
 
 interface PeerCardRow {
-  did: Did;
+  did: string;
   nickname: string | null;
   username: string | null;
   avatar_ref: string | null;
@@ -16,14 +17,15 @@ interface PeerCardRow {
 export const listPeerCards = (db: AccountDb): Promise<[Did, PeerCard][]> =>
   dbWrite(async () => {
     const rows = await db.getAllAsync<PeerCardRow>('SELECT * FROM peer_card');
-    return rows.map(({ did, nickname, username, avatar_ref }) => [
-      did,
-      {
+    return rows.flatMap(({ nickname, username, avatar_ref, ...row }): [Did, PeerCard][] => {
+      const did = receivedDid(row.did);
+      const card = {
         nickname: nickname ?? undefined,
         username: username ?? undefined,
         avatarRef: receivedAvatar(avatar_ref),
-      },
-    ]);
+      };
+      return did ? [[did, card]] : [];
+    });
   });
 
 export const savePeerCard = (db: AccountDb, did: Did, card: PeerCard): Promise<void> =>

@@ -1,7 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex, normalizeDid } from '@/lib/did';
+import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import * as contacts from '@/state/contacts';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { fetchPeerCardsMany } from './contact-service';
@@ -61,14 +62,14 @@ export function usePeerAvatarRef(
   refresh = true,
 ): string | undefined {
   const body = bodyOf(did, enabled);
-  const contact = contacts.useContact(did ?? '');
+  const contact = contacts.useContact(did ?? NOBODY);
   const avatarRef = useCardField(body, 'avatarRef');
   useFreshCard(refresh ? body : '', did);
   return enabled ? (avatarRef ?? contact?.avatarRef) : undefined;
 }
 
 const bodyOf = (did: Did | undefined, enabled: boolean): DidHex =>
-  did && enabled ? didHex(normalizeDid(did)) : '';
+  did && enabled ? didHex(did) : '';
 
 const useCardField = (body: DidHex, field: keyof PeerCard): string | undefined =>
   useSyncExternalStore(profiles.subscribe, () => profiles.cardSnapshot(body)?.[field]);

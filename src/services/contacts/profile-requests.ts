@@ -1,11 +1,11 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { receivedInteger, receivedText } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { ServiceError } from '@/services/http/service-error';
-import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { b64ToHex } from '@/services/store/bytes';
 import { postStore, u64BE } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import { wireDid } from '@/services/store/wire-did';
@@ -69,29 +69,30 @@ export async function batchGetProfiles(
   baseUrl: string,
   dids: readonly Did[],
 ): Promise<Map<DidHex, StoreProfile>> {
-  const bodies = [...new Set(dids.filter(Boolean).map(bodyOf))];
-  if (bodies.length === 0) return new Map();
-  if (bodies.length > BATCH_PROFILE_LIMIT) throw new CodedError('ERR_BATCH_TOO_LARGE');
+  const wanted = [...new Set(dids)];
+  if (wanted.length === 0) return new Map();
+  if (wanted.length > BATCH_PROFILE_LIMIT) throw new CodedError('ERR_BATCH_TOO_LARGE');
 
   const { views = [] } = await postStore<{ views: (WireProfile & { did?: string })[] }>(
     'batchGetProfile',
     baseUrl,
     '/v1/profile/batch-get',
-    { dids: bodies.map(hexToB64) },
+    { dids: wanted.map(wireDid) },
   ).catch((error: ServiceError) => {
     throw error.status === 404 ? new BatchProfileUnavailable() : error;
   });
 
   const profiles = new Map<DidHex, StoreProfile>();
   for (const [place, view] of views.entries()) {
-    const expected = bodies[place];
+    const did = wanted[place];
+    const expected = did && bodyOf(did);
     const found = b64ToHex(view.did ?? '');
     if (!expected || found !== expected) {
       const difference = `期望 ${expected?.slice(0, 8)} 得 ${found.slice(0, 8)}`;
       console.warn(`[relation] 批量资料第 ${place} 项与请求不同序,已丢弃(${difference})`);
       continue;
     }
-    const profile = profileFrom(normalizeDid(expected), view);
+    const profile = profileFrom(did, view);
     if (profile.exists) profiles.set(expected, profile);
   }
   return profiles;

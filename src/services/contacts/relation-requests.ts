@@ -8,7 +8,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { concat, postSignedRead, postStore } from '@/services/store/signed-request';
 import { resolveStoreForDid } from '@/services/store/store-route';
-import { didFrom, wireDid } from '@/services/store/wire-did';
+import { wireDid } from '@/services/store/wire-did';
 import type { ContactState, RelationEdge } from './contact-types';
 import { checkOwner, proofOf, relationSession, timedProofOf } from './request-parts';
 
@@ -24,7 +24,6 @@ const MOST_PAGES = 100;
 const BLOCKED = 'RELATION_STATE_BLOCKED';
 
 interface WireEdge {
-  ownerDid?: string;
   peerDid?: string;
   state?: string;
   remarkEnc?: string;
@@ -95,7 +94,7 @@ export async function listRelations(
         ...timedProofOf(session, 'quenda:relations-list:v1', did16(owner)),
       }),
     );
-    edges.push(...(reply.edges ?? []).map(edgeFrom));
+    edges.push(...(reply.edges ?? []).map((edge) => edgeFrom(owner, edge)));
     if (!reply.nextCursor) return { edges, cursor: 0 };
     if (reply.nextCursor === cursor) break;
     cursor = reply.nextCursor;
@@ -103,8 +102,11 @@ export async function listRelations(
   throw new CodedError('ERR_INCOMPLETE_CONTACT_LIST');
 }
 
-const edgeFrom = ({ ownerDid, peerDid, state, remarkEnc, updatedAt }: WireEdge): RelationEdge => ({
-  ownerDid: didFrom(ownerDid),
+const edgeFrom = (
+  ownerDid: Did,
+  { peerDid, state, remarkEnc, updatedAt }: WireEdge,
+): RelationEdge => ({
+  ownerDid,
   peerDid: canonicalDid(b64ToHex(peerDid ?? '')),
   state: state === BLOCKED ? 'blocked' : 'single',
   remarkEnc: remarkEnc || undefined,

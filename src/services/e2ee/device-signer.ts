@@ -1,12 +1,12 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { type Did, didHex } from '@/lib/did';
+import { didHex } from '@/lib/did';
 import { signPayload } from '@/services/crypto';
 import { bytesToB64, concatU8, hexToB64 } from '@/services/store/bytes';
 import { wireDid } from '@/services/store/wire-did';
 import type { DeviceSession } from './device-record';
 
 /** The 16 bytes of a DID, as they are used in signed data. */
-export const did16 = (did: Did): Uint8Array => hexToBytes(didHex(did));
+export const did16 = (did: string): Uint8Array => hexToBytes(didHex(did));
 
 /** The account key's permission for this device to sign, in the format that servers expect. */
 export const wireGrant = ({ grant }: Pick<DeviceSession, 'grant'>) => ({

@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { fileCacheKey } from '@/services/media/cache-keys';
 import { createIdentityContext } from '@/state/identity-context';
 import { createFileAccess, type FileAccessPorts } from './create-file-access';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BOB = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BOB = canonicalDid('b'.repeat(32));
 
 let hashes = 0;
 

@@ -1,5 +1,5 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { didFromSeed } from '@/services/crypto/did-seed';
 import {
   bytesToFieldBE,
@@ -66,7 +66,8 @@ export const thresholdIndexOidc = (
 export const accountSeedWallet = (address: string, salt: bigint): bigint =>
   mimcHash([KIND_TAGS.wallet, bytesToFieldBE(walletHexToBytes(address)), salt]);
 
-export const didFromAccountSeed = (seed: bigint): Did => didFromSeed(fieldToHex(seed));
+export const didFromAccountSeed = (seed: bigint): Did =>
+  canonicalDid(didFromSeed(fieldToHex(seed)));
 
 const hashClaim = (claim: string, width: number) =>
   hashBytesToFieldWithLen(utf8ToBytes(claim), width);

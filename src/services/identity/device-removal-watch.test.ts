@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { didNamed } from '../../../test/did-named';
 import {
   createDeviceRemovalWatch,
   type DeviceRemovalPorts,
   type IdentityBinding,
 } from './device-removal-watch';
 
-const HERE: IdentityBinding = { did: 'did:zq:a', deviceId: 'd1', gen: 1 };
+const HERE: IdentityBinding = { did: didNamed('a'), deviceId: 'd1', gen: 1 };
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
@@ -112,7 +113,7 @@ test('who ends the identity on this phone is not signed out on the way', async (
 });
 
 test('who signs in during a check is checked, not signed out', async () => {
-  const other = { ...HERE, did: 'did:zq:b', gen: 2 };
+  const other = { ...HERE, did: didNamed('b'), gen: 2 };
   const { ports, watch } = setUp();
   ports.currentBinding.mockResolvedValue(other).mockResolvedValueOnce(HERE);
   ports.accountRevoked.mockResolvedValueOnce(true);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { newPhone, type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 import { JOURNEY_MS } from '../../../test/patience';
@@ -43,7 +44,7 @@ async function isCutOff(n: number, folder: string, task: (phone: Phone) => Promi
  * Checks that the servers know the identity and its device, and that the account key can be
  * restored.
  */
-async function expectWhole(phone: Phone, did: string, address: string) {
+async function expectWhole(phone: Phone, did: Did, address: string) {
   const { identity, devices, store } = phone;
   const session = await devices.loadDeviceSession();
   expect(session?.did).toBe(did);
@@ -88,7 +89,7 @@ const FLOWS = {
     },
     run: async (phone: Phone, address: string) => {
       const [material, jwt, oidcKind, iss] = await phone.signIn(address);
-      const { did = '' } = (await phone.devices.loadDeviceSession()) ?? {};
+      const { did = NOBODY } = (await phone.devices.loadDeviceSession()) ?? {};
       await phone.identity.revokeDid({ kind: 'oidc', jwt, oidcKind, iss, material }, did);
     },
   },

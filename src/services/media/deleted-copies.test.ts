@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { fileSystem } from '@/platform/storage/file-system';
 import {
   deleteConversation,
@@ -23,7 +25,7 @@ import { resolveLocalVideo } from './local-video';
 import { voiceNoteFolder } from './voice-cache';
 import { createVoicePlayback } from './voice-playback';
 
-const OWNER = `did:zq:${'ab'.repeat(16)}`;
+const OWNER = canonicalDid('ab'.repeat(16));
 
 const refOf = (digit: string): FrameMediaRef => ({
   ...{ ck: bytesToB64(new Uint8Array(32)), nonce: bytesToB64(new Uint8Array(24)) },
@@ -35,7 +37,7 @@ async function setUp(...texts: string[]) {
   vi.spyOn(console, 'log').mockReturnValue();
   stopQueueClock();
   const db = await openAccountDb(OWNER);
-  const chat = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
+  const chat = { id: 'c', did: NOBODY, unread: 0, muted: false, messages: [], hasMore: false };
   await upsertConversation(db, chat, 1);
   const write = (message: Partial<ChatMessage> & Pick<ChatMessage, 'id' | 'text'>) =>
     upsertMessage(db, 'c', { ts: 1, fromMe: false, ...message });

@@ -14,6 +14,9 @@ import { placeFile } from './place-file';
  */
 export const OWN_COPY_FOLDERS = { media: 'pending-media/', video: 'pending-video/' };
 
+/** Whose copies they are. "local" if nobody is signed in. */
+export type MediaOwner = Did | 'local';
+
 const OWN_COPY = /^pending-(media|video)\//;
 const LEADS_OUT = /(^|\/)(\.|%2e){2}(\/|$)/i;
 
@@ -37,7 +40,11 @@ export const withoutDocumentFolder = (uri: string): string =>
  * Copies a video before it is sent, unless the app has already copied it. Returns the copy's path
  * relative to the documents folder.
  */
-export async function retainLocalVideo(owner: Did, id: string, uri: string): Promise<string> {
+export async function retainLocalVideo(
+  owner: MediaOwner,
+  id: string,
+  uri: string,
+): Promise<string> {
   const source = readableLocalVideo(uri);
   if (!source) throw new CodedError('ERR_VIDEO_LOCAL_MISSING');
   const own = withoutDocumentFolder(source);

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef, MediaItem } from '@/services/chat/codecs/media-items';
 import { bytesToB64, utf8 } from '@/services/store/bytes';
@@ -7,7 +8,7 @@ import { legacyFile, prepareFileShare, readCachedFile, storeFile } from './file-
 import { invalidateImageCache, readCachedImage, saveCachedImage } from './image-cache';
 import { cacheSentVideo, readCachedVideo, removeCachedVideo, saveCachedVideo } from './video-cache';
 
-const OWNER = 'did:zq:00112233445566778899AABBCCDDEEFF';
+const OWNER = canonicalDid('00112233445566778899AABBCCDDEEFF');
 const upTo = (length: number) => Uint8Array.from({ length }, (_, index) => index);
 
 const ref = (size: number, sha256 = '0123456789abcdef'.repeat(4)): FrameMediaRef => ({
@@ -66,7 +67,7 @@ test('a picture is kept until it is damaged', async () => {
   ]);
   expect(first).toBe(second);
   expect(readCachedImage(OWNER, picture)).toBe(first);
-  expect(readCachedImage(`did:zq:${'1'.repeat(32)}`, picture)).toBeNull();
+  expect(readCachedImage(canonicalDid('1'.repeat(32)), picture)).toBeNull();
 
   fileSystem.write(first, upTo(2));
   expect(readCachedImage(OWNER, picture)).toBeNull();

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { parseMedia } from '@/services/chat/codecs/media-frame';
@@ -7,7 +8,7 @@ import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import { createMediaSender } from './media-sender';
 import { checkLocalMediaSize } from './media-size';
 
-const OWNER = 'did:zq:00000000000000000000000000000001';
+const OWNER = canonicalDid('00000000000000000000000000000001');
 
 const refOf = (size: number): FrameMediaRef => ({
   ...{ ck: `${'A'.repeat(43)}=`, nonce: 'B'.repeat(32), sha256: 'c'.repeat(64), size },

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { utf8 } from '@/services/store/bytes';
 import { readableLocalVideo, resolveLocalVideo, retainLocalVideo } from './local-video';
 import { archivePendingSources } from './pending-source-archive';
 import { removePendingSources, retainPendingFile, retainPendingSources } from './pending-sources';
 
-const OWNER = 'did:zq:00112233445566778899aabbccddeeff';
+const OWNER = canonicalDid('00112233445566778899aabbccddeeff');
 const FOLDER = `pending-media/${encodeURIComponent(OWNER)}/m1/`;
 const { signal } = new AbortController();
 

@@ -1,9 +1,9 @@
-import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import {
   copySource,
+  type MediaOwner,
   OWN_COPY_FOLDERS,
   resolveLocalVideo,
   withoutDocumentFolder,
@@ -29,7 +29,7 @@ export const isPendingSource = (uri: string): boolean => uri.startsWith(rootOf('
  * folder, in the order of the sources. A source that already is such a copy isn't copied again.
  */
 export async function retainPendingSources(
-  owner: Did,
+  owner: MediaOwner,
   messageId: string,
   uris: readonly string[],
   signal?: AbortSignal,
@@ -61,7 +61,7 @@ export async function retainPendingSources(
  * then changed since the caller measured it.
  */
 export async function retainPendingFile(
-  owner: Did,
+  owner: MediaOwner,
   messageId: string,
   uri: string,
   size: number,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { MediaItem } from '@/services/chat/codecs/media-items';
 import type { mediaTransfer } from './transfer/media-transfer';
@@ -6,7 +7,7 @@ import { createVideoTransfer } from './video-transfer';
 
 type Download = Parameters<(typeof mediaTransfer)['downloadMediaChunks']>[1];
 
-const OWNER = `did:zq:${'0'.repeat(32)}`;
+const OWNER = canonicalDid('0'.repeat(32));
 const ref = { sha256: 'a'.repeat(64), ck: 'ck', nonce: 'nonce', size: 5 };
 const video: MediaItem = { mime: 'video/quicktime', ref };
 
@@ -61,7 +62,7 @@ test('an identity that leaves the device takes its downloads along, and may come
   const { downloads, begun, cancelVideoDownloads, resolveVideoUri } = setUp();
   const mp4 = { ...video, mime: 'video/mp4' };
   const left = resolveVideoUri(OWNER, mp4);
-  void resolveVideoUri(`did:zq:${'1'.repeat(32)}`, mp4);
+  void resolveVideoUri(canonicalDid('1'.repeat(32)), mp4);
   await begun(2);
   cancelVideoDownloads(OWNER);
   downloads[0]?.fail();

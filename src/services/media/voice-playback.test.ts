@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { sealMedia } from '@/services/crypto/media';
 import { bytesToB64 } from '@/services/store/bytes';
@@ -6,7 +7,7 @@ import { removeMediaFiles } from './media-folders';
 import { createVoicePlayback } from './voice-playback';
 
 const SOUND = Uint8Array.of(1, 2, 3);
-const SELF = `did:zq:${'ab'.repeat(16)}`;
+const SELF = canonicalDid('ab'.repeat(16));
 
 function setUp() {
   const { ciphertext, ref } = sealMedia(SOUND);

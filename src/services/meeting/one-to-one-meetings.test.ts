@@ -22,6 +22,7 @@ import {
 import { enterRoom, newMeetingId } from '../../../localnet/meetings/test-device';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 import { registerPhone, type TestPhone } from '../../../localnet/test-phone';
+import { didNamed } from '../../../test/did-named';
 import { createMeetingChannel } from './meeting-channel';
 import { MeetingChannelError } from './meeting-error';
 import { createMeetingRuntimes, type MeetingRuntime } from './meeting-runtime';
@@ -328,7 +329,7 @@ test('who is removed from a meeting leaves at once, with all that belongs to it'
   await host.dispose();
 });
 
-const MINE = { did: 'did:zq:me', deviceId: new Uint8Array(16).fill(1) };
+const MINE = { did: didNamed('me'), deviceId: new Uint8Array(16).fill(1) };
 const TABLET = { ...MINE, deviceId: new Uint8Array(16).fill(2) };
 
 test.each<[string, Partial<Snapshot>, number, unknown]>([

@@ -10,8 +10,9 @@
  */
 
 import { equals } from 'uint8arrays/equals';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { createListeners } from '@/lib/listeners';
+import { receivedDid } from '@/lib/received-values';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type * as CallStepTiming from '@/services/call-media/call-step-timing';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
@@ -193,7 +194,7 @@ export function createOneToOneMeetings({
     const [invitation] = invitations;
     // If the peer is the caller, this user's response goes only to the device that is calling, not
     // to the caller's other devices.
-    const isCaller = creator?.deviceId.length === 16 && isSamePerson(creator.did, peer);
+    const isCaller = creator?.deviceId.length === 16 && receivedDid(creator.did) === peer;
     const fields = { type: SignalType[type] };
     const sealed = await steps.measureCallStep(
       meetingId,
@@ -337,11 +338,3 @@ async function lookAgain(channel: MeetingRuntime['channel']): Promise<Snapshot> 
 const isRunningOneToOneCall = ({ kind, state }: Snapshot): boolean =>
   kind !== MeetingKind.MEETING_KIND_GROUP &&
   (state === MeetingState.MEETING_STATE_RINGING || state === MeetingState.MEETING_STATE_ACTIVE);
-
-function isSamePerson(a: Did, b: Did): boolean {
-  try {
-    return canonicalDid(a) === canonicalDid(b);
-  } catch {
-    return a === b;
-  }
-}

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { ed25519Verify } from '@/services/crypto/primitives';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import { ServiceError } from '@/services/http/service-error';
@@ -50,7 +51,7 @@ test.each([
 
 test('a name is only for who typed it, not for another identity that has come to the front', async () => {
   const { names, post, session, loadDeviceSession } = setUp();
-  for (const inFront of [null, { ...session, did: `did:zq:${'9'.repeat(32)}` }]) {
+  for (const inFront of [null, { ...session, did: canonicalDid('9'.repeat(32)) }]) {
     loadDeviceSession.mockResolvedValue(inFront);
     expect(await names.claimUsername(DID, 'ann')).toEqual({ ok: false, reason: 'network' });
   }

@@ -1,7 +1,6 @@
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { pushLog } from '@/diagnostics/push-diag-log';
-import { bodyOf, canonicalDid, type Did, didHex } from '@/lib/did';
-import { messageOf } from '@/lib/errors';
+import { bodyOf, type Did, didHex } from '@/lib/did';
 import { primitives } from '@/platform/primitives';
 
 /**
@@ -12,9 +11,8 @@ export type PushAccountTag = string;
 
 const TAG_BYTES = 8;
 
-/** Fails if `did` isn't a valid DID. */
 export function acctTag(did: Did): PushAccountTag {
-  const body = hexToBytes(didHex(canonicalDid(did)));
+  const body = hexToBytes(didHex(did));
   const hash = primitives.sha256(concatBytes(utf8ToBytes('quenda:push-acct:v1'), body));
   return bytesToHex(hash.subarray(0, TAG_BYTES));
 }
@@ -22,15 +20,7 @@ export function acctTag(did: Did): PushAccountTag {
 export function matchAccountByTag(tag: string, dids: readonly Did[]): Did | null {
   const wanted = tag.trim().toLowerCase();
   if (!wanted) return null;
-  const isIt = (did: Did) => {
-    try {
-      return acctTag(did) === wanted;
-    } catch (error) {
-      console.warn('[push] 计算账户假名失败，跳过该账户:', messageOf(error));
-      return false;
-    }
-  };
-  return dids.find(isIt) ?? null;
+  return dids.find((did) => acctTag(did) === wanted) ?? null;
 }
 
 /**
@@ -49,12 +39,11 @@ export function matchAccountOrSole(
     return first;
   }
   const accounts = `${dids.length}`;
-  const active = activeDid?.trim();
-  if (active && dids.some((did) => bodyOf(did) === bodyOf(active))) {
+  if (activeDid && dids.includes(activeDid)) {
     pushLog('receive', 'warn', 'no acct in payload, routing to the logged-in identity', {
-      ctx: { accounts, active: bodyOf(active).slice(0, 12) },
+      ctx: { accounts, active: bodyOf(activeDid).slice(0, 12) },
     });
-    return active;
+    return activeDid;
   }
   pushLog('receive', 'warn', 'no acct and no logged-in identity, dropping', { ctx: { accounts } });
   return null;

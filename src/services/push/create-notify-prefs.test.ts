@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import type { SettingsState } from '@/services/account/account-settings';
 import { createNotifyPrefs } from './create-notify-prefs';
 import { DEFAULT_NOTIFY_PREFS, prefsFromBlob, shouldNotify } from './notify-rules';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const copyOf = (did: Did) => `notify.prefs.v1.${did.slice(7)}`;
 const { categories } = DEFAULT_NOTIFY_PREFS;
 

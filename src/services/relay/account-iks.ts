@@ -1,5 +1,5 @@
 import { chatDeviceSession, chatDiag } from '@/core/message-deps';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { verifyGrant } from '@/services/crypto';
 import { storeGetAccountIK } from '@/services/store/account-calls';
@@ -23,7 +23,7 @@ export function createAccountIks(ports: AccountIkPorts) {
     known.get(peer) ?? lookUps.run(peer, () => ask(peer));
 
   async function ask(peer: DidHex): Promise<string> {
-    const did = normalizeDid(peer);
+    const did = canonicalDid(peer);
     const { accountIkPub, valid } = await ports.askStore(did);
     const shown = accountIkPub.slice(0, 8) || '(空!)';
     const who = peer.slice(0, 8);

@@ -1,4 +1,5 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { StoreDevice } from '@/services/store/device-roster';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
@@ -291,7 +292,7 @@ test('who has deactivated the identity gets nothing, though the two have talked 
 
 test('without anybody to write to', async () => {
   const { send, publish } = setUp();
-  const nobody = `did:zq:${'f'.repeat(32)}`;
+  const nobody = canonicalDid('f'.repeat(32));
   await expect(send(nobody, bytes('text'))).rejects.toMatchObject({ code: 'ERR_NO_DEVICES' });
 
   const own = ann;

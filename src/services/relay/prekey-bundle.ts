@@ -1,5 +1,5 @@
 import { chatKeyDiagnostic } from '@/core/message-deps';
-import { canonicalDid, type Did, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToHex } from '@/services/store/bytes';
@@ -68,7 +68,7 @@ export function toSdkBundle(device: StorePreKeyBundle): PreKeyBundle {
     cert: {
       deviceId: hex(devicecert?.deviceId ?? device.deviceId),
       ikPub: hex(devicecert?.deviceIkPub ?? device.deviceIkPub),
-      did: normalizeDid(hex(devicecert?.did)),
+      did: `did:zq:${hex(devicecert?.did)}`,
       sigAcctIK: hex(devicecert?.sigAcctIk),
     },
   };

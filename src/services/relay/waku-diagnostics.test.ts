@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { canonicalDid } from '@/lib/did';
 import { startLocalNetwork } from '../../../localnet/network';
 
 test('the check hears itself, and its end leaves the account alone', async () => {
@@ -11,7 +12,7 @@ test('the check hears itself, and its end leaves the account alone', async () =>
   onTestFinished(() => wakuTransport.disconnect());
   await wakuTransport.connect();
 
-  const check = createWakuDiagnostics(`did:zq:${'0'.repeat(32)}`);
+  const check = createWakuDiagnostics(canonicalDid('0'.repeat(32)));
   const heard: number[] = [];
   await check.connect();
   await check.subscribe((payload) => heard.push(payload.length)).delivering;

@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chatBoostPeer } from '@/core/message-deps';
-import { normalizeDid } from '@/lib/did';
+import { canonicalDid } from '@/lib/did';
 import { messageKind } from '@/services/wire/message-kinds';
 import { decodeMessage } from '@/services/wire/relay-codec';
 import { isCallMessageType } from './call-signal';
@@ -53,7 +53,7 @@ export async function onWakuPayloadAsync(
   const { sender, deviceId, seq, messageType } = envelope;
   const device = bytesToHex(deviceId).slice(0, 12) || 'unknown';
   const mark = receiptTrace('live', { seq, device });
-  if (isCallMessageType(messageType)) chatBoostPeer(normalizeDid(bytesToHex(sender)));
+  if (isCallMessageType(messageType)) chatBoostPeer(canonicalDid(bytesToHex(sender)));
   await warmPeerAccountIks(deps, [envelope]);
   // Only messages for chats are decrypted several at a time. Calls must not wait for texts, and
   // texts must not wait for requests for group keys, which may need a server.

@@ -9,7 +9,7 @@
  */
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { didHex, normalizeDid } from '@/lib/did';
+import { didHex } from '@/lib/did';
 import type { RatchetHeader, SealedEnvelope, X3dhInitMessage } from '@/services/crypto';
 import { grantToWire } from '@/services/wire/grant-to-wire';
 import type { Bundle, HelloParams, Wrap } from '@/services/wire/relay-codec';
@@ -123,7 +123,7 @@ export function isOwnEcho(
   return equals(sender, ownDid) && (!ownDeviceId?.length || equals(deviceId, ownDeviceId));
 }
 
-const didOf = (body: Uint8Array): string => normalizeDid(bytesToHex(body));
+const didOf = (body: Uint8Array): string => `did:zq:${bytesToHex(body)}`;
 
 const isTagged = ({ tag }: Wrap): boolean => Boolean(tag?.length);
 

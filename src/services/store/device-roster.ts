@@ -2,9 +2,9 @@ import { serverTimeNow } from '@/core/server-time';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { hexToB64 } from './bytes';
 import { postProto } from './post-proto';
 import { resolveStoreForAccount } from './store-route';
+import { wireDid } from './wire-did';
 
 /** The public record of an identity's device. Bytes are in base64, times are decimal texts. */
 export interface StoreDevice {
@@ -18,7 +18,7 @@ export interface StoreDevice {
 }
 
 interface DeviceRosterPorts {
-  readDevices(did: DidHex): Promise<StoreDevice[]>;
+  readDevices(did: Did): Promise<StoreDevice[]>;
   serverTimeNow(): number;
 }
 
@@ -30,7 +30,7 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
   const reads = createSharedRuns<StoreDevice[]>();
   const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
 
-  const read = (body: DidHex) => reads.run(body, () => readDevices(body));
+  const read = (did: Did) => reads.run(bodyOf(did), () => readDevices(did));
 
   async function warmed(body: DidHex, maxStaleMs: number): Promise<StoreDevice[] | undefined> {
     const warmUp = warmUps.get(body);
@@ -58,12 +58,12 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
     ): Promise<StoreDevice[]> {
       const body = bodyOf(did);
       const known = maxStaleMs === undefined ? undefined : await warmed(body, maxStaleMs);
-      return (known ?? (await read(body))).map((device) => ({ ...device }));
+      return (known ?? (await read(did))).map((device) => ({ ...device }));
     },
 
     warmStoreDevices(did: Did): void {
       const body = bodyOf(did);
-      const warmUp = { at: serverTimeNow(), run: read(body) };
+      const warmUp = { at: serverTimeNow(), run: read(did) };
       warmUps.set(body, warmUp);
       warmUp.run.catch((error) => {
         if (warmUps.get(body) === warmUp) warmUps.delete(body);
@@ -85,7 +85,7 @@ function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
 export const { storeListDevices, warmStoreDevices, forgetDevices } = createDeviceRoster({
   async readDevices(did) {
     const store = await resolveStoreForAccount(did);
-    const query = { did: hexToB64(did) };
+    const query = { did: wireDid(did) };
     const reply = await postProto<{ devices: StoreDevice[] }>(store, '/v1/devices', query);
     return reply.devices ?? [];
   },

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { CodedError } from '@/lib/errors';
+import { didNamed } from '../../../test/did-named';
 import { playStores } from './servers-fixture';
 import {
   resolveStoreForBackupIndex,
@@ -17,7 +18,7 @@ test('relays know the address of the store, and else it is the configured one', 
 
   const endpoints = [{ host: 'store.example', http_port: 8443 }];
   vi.stubGlobal('fetch', async () => Response.json({ endpoints }));
-  expect(await resolveStoreForDid('did:zq:01')).toBe('http://store.example:8443');
+  expect(await resolveStoreForDid(didNamed('01'))).toBe('http://store.example:8443');
 
   vi.spyOn(console, 'warn').mockReturnValue();
   configureBuild({
@@ -25,7 +26,7 @@ test('relays know the address of the store, and else it is the configured one', 
     RELAYS: [],
     STORE_SWARM0_URL: 'https://first.example',
   });
-  expect(await resolveStoreForDid('did:zq:02')).toBe('https://first.example');
+  expect(await resolveStoreForDid(didNamed('02'))).toBe('https://first.example');
   // If two stores are configured, neither may be chosen by guessing: the wrong one would say that
   // the group or the backup doesn't exist.
   const group = Uint8Array.of(0xcd);

@@ -4,6 +4,7 @@ import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { ServiceError } from '@/services/http/service-error';
 import { hlcEncode10 } from '@/services/relay/addresses';
 import { forgetSilentHosts } from './background-lane';
+import { bytesToB64 } from './bytes';
 import {
   BACKGROUND_SLOTS_PER_HOST,
   encodeCursor,
@@ -34,9 +35,10 @@ test('types come by name or number', () => {
 });
 
 test('a damaged message holds up nobody', () => {
-  const empty = parsePulled({});
+  const sender = bytesToB64(new Uint8Array(16));
+  const empty = parsePulled({ sender });
   expect(empty).toMatchObject({ seq: 0, hlc: { l: 0, c: 0 }, bundle: { wraps: [] } });
-  expect(parsePulled({ ackMarks: [], messageContent: '/w==' })).toEqual(empty);
+  expect(parsePulled({ sender, ackMarks: [], messageContent: '/w==' })).toEqual(empty);
 });
 
 test.each<object | null>([
@@ -51,10 +53,13 @@ test.each<object | null>([
   null,
 ])('%j is left out of its page, and the others stay', (damaged) => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const good = { messageId: { senderSeq: '9007199254740991' } };
-  const message = damaged as StoredMessage;
-  expect(readPulled([message, good])).toMatchObject([{ seq: Number.MAX_SAFE_INTEGER }]);
-  expect(() => wireToGroupMessage(message)).toThrow();
+  const sender = bytesToB64(new Uint8Array(16));
+  const good = { sender, messageId: { senderSeq: '9007199254740991' } };
+  const message = damaged && ({ sender, ...damaged } as StoredMessage);
+  expect(readPulled([message as StoredMessage, good])).toMatchObject([
+    { seq: Number.MAX_SAFE_INTEGER },
+  ]);
+  expect(() => wireToGroupMessage(message as StoredMessage)).toThrow();
 });
 
 test('a few reads of a host run at once, the others in turn', async () => {

@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { normalizeDid } from '@/lib/did';
+import { canonicalDid } from '@/lib/did';
 import { base64UrlEncode } from '@/services/crypto/base64url';
 import { randomBytes } from '@/services/crypto/primitives';
 import {
@@ -43,7 +43,7 @@ export function signedTranslateRequest(
   return {
     grant: {
       signer_pub: hexToBase64Url(grant.signerPub),
-      did: normalizeDid(grant.did),
+      did: canonicalDid(grant.did),
       sig_acctIK: hexToBase64Url(grant.sigAcctIK),
     },
     sig_signer: base64UrlEncode(signature),

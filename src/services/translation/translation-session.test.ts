@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred, type Deferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
@@ -39,7 +40,7 @@ test('each text is translated by itself once, and only what people wrote', async
   const { session, asked, shown } = setUp();
   const quote = { id: rowId('q'), sender: 'Ben', digest: 'secret' };
   const reply = messageWith(frameReply('Hello', quote));
-  const card = messageWith(frameContactCard({ did: `did:zq:${'a'.repeat(32)}`, name: 'Ann' }));
+  const card = messageWith(frameContactCard({ did: canonicalDid('a'.repeat(32)), name: 'Ann' }));
   const call = { mediaType: 'audio', result: 'missed', durationMs: 0 } as const;
   for (const message of [
     reply,

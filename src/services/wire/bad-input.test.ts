@@ -9,6 +9,7 @@
 
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import {
   frameContactCard,
@@ -240,7 +241,7 @@ const decoders: Decoder[] = [
       return [searchableText(body), ...parsers.map((parse) => parse(body))];
     },
     good: [
-      frameContactCard({ did: 'a'.repeat(32), name: 'Ann' }),
+      frameContactCard({ did: canonicalDid('a'.repeat(32)), name: 'Ann' }),
       frameInviteCard({
         gid: 'a'.repeat(32),
         ver: 1,

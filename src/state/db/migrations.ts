@@ -388,6 +388,27 @@ export const MIGRATIONS: readonly Migration[] = [
     version: 30,
     sql: "UPDATE pending_inbound SET id = sender_hex || '/' || device_hex || ':' || seq;",
   },
+  {
+    // Former versions stored DIDs as the user had typed them, for example in capital letters. They
+    // get their standard spelling, in which they are looked up. If somebody is there twice, the
+    // entry that already had it stays.
+    version: 31,
+    sql: [
+      ['contact', 'peer_did'],
+      ['peer_card', 'did'],
+      ['group_member', 'member_ref'],
+      ['conversation', 'peer_did'],
+    ]
+      .map(([table = '', column = '']) => {
+        const body = `lower(substr(replace(trim(${column}), '-', ''), -32))`;
+        const isOdd = `${column} <> 'did:zq:' || ${body}
+          AND length(${body}) = 32 AND ${body} NOT GLOB '*[^0-9a-f]*'`;
+        return `
+          UPDATE OR IGNORE ${table} SET ${column} = 'did:zq:' || ${body} WHERE ${isOdd};
+          DELETE FROM ${table} WHERE ${isOdd};`;
+      })
+      .join(''),
+  },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { identityCaption } from './identity-captions';
 import { rowMenuTop } from './identity-menu-top';
 
-const DID = `did:zq:${'ab'.repeat(16)}`;
+const DID = canonicalDid('ab'.repeat(16));
 
 test.each([
   [

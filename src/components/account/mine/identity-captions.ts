@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Did, type DidHex, didHex, shortDid } from '@/lib/did';
+import { type Did, shortDid } from '@/lib/did';
 import type { AccountEntry } from '@/services/account/account-list';
 import type { MyProfile } from '@/services/account/my-profile';
 import { profileOf } from '@/state/my-profile';
@@ -32,14 +32,12 @@ export function identityCaption(
  * been read.
  */
 export function useIdentityCaptions(accounts: readonly AccountEntry[]) {
-  const [captions, setCaptions] = useState(new Map<DidHex, IdentityCaption>());
+  const [captions, setCaptions] = useState(new Map<Did, IdentityCaption>());
 
   useEffect(() => {
     let isCurrent = true;
-    const read = async ({ did }: AccountEntry) => {
-      const body = didHex(did);
-      return [body, identityCaption(did, await profileOf(body))] as const;
-    };
+    const read = async ({ did }: AccountEntry) =>
+      [did, identityCaption(did, await profileOf(did))] as const;
     void Promise.all(accounts.map(read)).then((entries) => {
       if (isCurrent) setCaptions(new Map(entries));
     });
@@ -48,5 +46,5 @@ export function useIdentityCaptions(accounts: readonly AccountEntry[]) {
     };
   }, [accounts]);
 
-  return (did: Did): IdentityCaption => captions.get(didHex(did)) ?? identityCaption(did);
+  return (did: Did): IdentityCaption => captions.get(did) ?? identityCaption(did);
 }

@@ -6,6 +6,7 @@ import { useScreenSignal } from '@/hooks/use-screen-signal';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import { goBack } from '@/navigation/go-back';
 import { goHome } from '@/navigation/go-root';
 import { showAlert } from '@/platform/alert';
@@ -65,7 +66,7 @@ export function useRegisterWallet({ walletId, wallet: param, connect }: Options)
   const [networks, setNetworks] = useState<SessionNetwork[]>([]);
   const [network, setNetwork] = useState<SessionNetwork>();
   const [existing, setExisting] = useState<FoundSession>();
-  const [did, setDid] = useState<Did>('');
+  const [did, setDid] = useState<Did>(NOBODY);
 
   useEffect(() => paymentTrace(newPaymentFlowId(), 'screen.open'), []);
 

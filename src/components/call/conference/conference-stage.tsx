@@ -16,6 +16,7 @@ import {
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { choosesAudioOutput } from '@/platform/audio-route';
 import { Pressable } from '@/platform/views/pressable';
 import { StageThumb as Thumb } from '@/services/chat/view/meeting-view';
@@ -59,7 +60,7 @@ export function ConferenceStage(props: Props) {
   const staged = members.find(({ did }) => did === stageDid);
   const isRemote = staged !== undefined && !staged.isSelf;
   const isReady = useRecoveredRemoteVideo(
-    isRemote ? staged.did : '',
+    isRemote ? staged.did : NOBODY,
     isRemote && staged.reconnecting,
   );
   const hasVideo = Boolean(staged?.videoOn && isReady);

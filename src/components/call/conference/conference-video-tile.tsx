@@ -3,6 +3,7 @@ import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-r
 import { CallVideoView } from '@/components/call/video/call-video-view';
 import { AppText } from '@/components/ui/app-text';
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { ConfColors, ConfMetrics } from '@/theme/call-design';
 import { C, S, T } from '@/theme/tokens';
 import { ConferenceAvatar } from './conference-avatar';
@@ -28,7 +29,7 @@ interface Props {
 export function ConferenceVideoTile(props: Props) {
   const { did, profileDid, name, isSelf, micOn, speaking, muted, mirror, style, onPress } = props;
   const { reconnecting = false } = props;
-  const isReady = useRecoveredRemoteVideo(isSelf ? '' : did, !isSelf && reconnecting);
+  const isReady = useRecoveredRemoteVideo(isSelf ? NOBODY : did, !isSelf && reconnecting);
   const active = speaking ? ConfColors.on : ConfColors.text;
   return (
     <Pressable

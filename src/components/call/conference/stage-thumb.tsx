@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
 import { CallVideoView } from '@/components/call/video/call-video-view';
+import { NOBODY } from '@/lib/received-values';
 import { MenuArea } from '@/platform/views/menu-area';
 import { StageThumb as Size, stageThumbLook } from '@/services/chat/view/meeting-view';
 import type { ConferenceMember } from '@/services/conference/conference-store';
@@ -21,7 +22,7 @@ interface Props {
 /** A member in the strip below the large picture. */
 export function StageThumb({ member, selected, mirror, onPress, onLongPress }: Props) {
   const { did, name, isSelf, micOn, speaking, mutedByHost: muted, reconnecting } = member;
-  const isReady = useRecoveredRemoteVideo(isSelf ? '' : did, reconnecting);
+  const isReady = useRecoveredRemoteVideo(isSelf ? NOBODY : did, reconnecting);
   const videoOn = member.videoOn && isReady;
   const { border, nameColor } = stageThumbLook({ muted, selected, speaking, videoOn });
   return (

@@ -1,3 +1,4 @@
+import type { Did } from '@/lib/did';
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import { participantsOfDid } from '@/services/call-media/participant-identity';
 
@@ -5,7 +6,7 @@ import { participantsOfDid } from '@/services/call-media/participant-identity';
  * The video of a person's camera, or of this device's camera if `did` is missing. A string says why
  * there is no video.
  */
-export function findCamera(room: SfuRoom | null, did: string | undefined): SfuTrack | string {
+export function findCamera(room: SfuRoom | null, did: Did | undefined): SfuTrack | string {
   if (!room) return 'no-room';
   const people = did
     ? participantsOfDid(room.remoteParticipants.values(), did)

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createVideoRecovery } from './video-recovery';
 
-const PEER = `did:zq:${'b'.repeat(32)}`;
+const PEER = canonicalDid('b'.repeat(32));
 
 test('a video counts as running once more frames of one track are decoded', async () => {
   vi.useFakeTimers();

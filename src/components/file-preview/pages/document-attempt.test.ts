@@ -3,6 +3,7 @@ import { createPreviewHtmlSession } from '@/components/file-preview/preview-html
 import { createFilePreviewSession } from '@/components/file-preview/preview-session';
 import { fileSystem as files } from '@/platform/storage/file-system';
 import { createIdentityContext } from '@/state/identity-context';
+import { didNamed } from '../../../../test/did-named';
 import { createDocumentAttempt } from './document-attempt';
 
 beforeEach(() => {
@@ -15,7 +16,7 @@ afterEach(() => {
 
 function setUp(passwordName?: string) {
   const identity = createIdentityContext();
-  identity.setCurrentIdentity('did:zq:ada');
+  identity.setCurrentIdentity(didNamed('ada'));
   const session = createFilePreviewSession('file', identity);
   const screen = {
     ...{ show: vi.fn(), run: vi.fn(), stop: vi.fn(), contentShown: vi.fn(), ready: vi.fn() },

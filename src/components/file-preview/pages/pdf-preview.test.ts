@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFilePreviewSession } from '@/components/file-preview/preview-session';
 import { createIdentityContext } from '@/state/identity-context';
+import { didNamed } from '../../../../test/did-named';
 import { createPdfPreview } from './pdf-preview';
 
 beforeEach(() => {
@@ -13,7 +14,7 @@ afterEach(() => {
 
 function setUp() {
   const identity = createIdentityContext();
-  identity.setCurrentIdentity('did:zq:ada');
+  identity.setCurrentIdentity(didNamed('ada'));
   const session = createFilePreviewSession('file', identity);
   const screen = { render: vi.fn(), stop: vi.fn(), failed: vi.fn() };
   const open = () => createPdfPreview({ session, name: 'a.pdf', screen });

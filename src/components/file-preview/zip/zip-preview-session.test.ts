@@ -5,6 +5,7 @@ import { createDeferred } from '@/lib/deferred';
 import { fileSystem as files } from '@/platform/storage/file-system';
 import { loadZipModule, type ZipModule } from '@/platform/storage/zip';
 import { createIdentityContext } from '@/state/identity-context';
+import { didNamed } from '../../../../test/did-named';
 import { extractPreviewEntry, unlockPreviewArchive } from './zip-preview-passwords';
 import { zipFolderItems } from './zip-preview-rules';
 import { createZipPreviewSession } from './zip-preview-session';
@@ -91,7 +92,7 @@ test('one archive is read at a time, and a closed one stops only its own work', 
 test('a locked archive asks until the password is right, and only once', async () => {
   const archive = await saveArchive({ a: 'secret' }, '密码');
   const identity = createIdentityContext();
-  identity.setCurrentIdentity('did:zq:ada');
+  identity.setCurrentIdentity(didNamed('ada'));
   const session = createFilePreviewSession('file', identity);
   const worker = createZipPreviewSession(archive, { loadZip: loadZipModule });
   const entries = await worker.list();

@@ -1,7 +1,8 @@
 import type { useConversationComposer } from '@/components/chat/hooks/use-conversation-composer';
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
-import { MENTION_ALL, type MentionCandidate } from '@/services/chat/codecs/mentions';
+import { receivedDid } from '@/lib/received-values';
+import type { MentionCandidate } from '@/services/chat/codecs/mentions';
 import { mentionCandidates } from '@/services/chat/view/mention-candidates';
 import { nameForOthers } from '@/services/contacts/peer-profiles';
 import { useAuth } from '@/state/chats';
@@ -34,7 +35,8 @@ export function useGroupMentions(
      * others.
      */
     onPickMention({ did, label }: MentionCandidate): void {
-      mentions.pick({ did, label: did === MENTION_ALL ? label : nameForOthers(did) });
+      const person = receivedDid(did);
+      mentions.pick({ did, label: person ? nameForOthers(person) : label });
       // In browsers, the tap on the list of members has taken the focus from the text field.
       focus();
     },

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { changeFailure } from '@/components/groups/change-failure';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
+import type { Did } from '@/lib/did';
 import { hasCode, messageOf } from '@/lib/errors';
 import { resolveApplication } from '@/services/groups/group-ui-commands';
 import { listGroupApplications } from '@/services/groups/normal/normal-group-service';
@@ -28,10 +29,10 @@ export function useJoinApplications(groupId: string, showToast: ShowToast) {
     };
   }, [groupId, hasFailed]);
 
-  const remove = (applicant: string) =>
+  const remove = (applicant: Did) =>
     setApplications((list) => list?.filter(({ applicantDid }) => applicantDid !== applicant));
 
-  async function decide(applicant: string, approve: boolean): Promise<void> {
+  async function decide(applicant: Did, approve: boolean): Promise<void> {
     if (isBusy) return;
     setBusy(true);
     try {

@@ -1,5 +1,6 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useContext, useState, useSyncExternalStore } from 'react';
+import { NOBODY } from '@/lib/received-values';
 import { useLasting } from '@/lib/use-lasting';
 import { createAudioPlayer } from '@/platform/media/audio-player';
 import type { MessageRowId } from '@/services/chat/chat-records';
@@ -16,7 +17,7 @@ export function useVoiceNote(id: MessageRowId, { ref, mime }: MediaFrame, localU
   const lasting = useLasting({
     async find(isCurrent: () => boolean): Promise<string | null> {
       const own = localUri && readableLocalVideo(localUri);
-      const owner = currentIdentity() ?? '';
+      const owner = currentIdentity() ?? NOBODY;
       const known = own || peekVoicePlaybackUri(owner, ref?.sha256);
       return known || !ref ? known : prepareVoicePlaybackUri(owner, ref, mime, isCurrent);
     },

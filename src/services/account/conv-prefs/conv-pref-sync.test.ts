@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -7,7 +8,7 @@ import { type ConversationPref, defaultPref, type SyncedField } from './conv-pre
 import type { ConvPref } from './conv-pref-requests';
 import { createPrefSync } from './create-conv-pref-sync';
 
-const ME = 'did:zq:00112233445566778899aabbccddeeff';
+const ME = canonicalDid('00112233445566778899aabbccddeeff');
 const SESSION = 'a'.repeat(64);
 const pref = (fields: Partial<ConversationPref> = {}) => ({ ...defaultPref(SESSION), ...fields });
 

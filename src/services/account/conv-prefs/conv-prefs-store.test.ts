@@ -2,13 +2,14 @@ import { expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import { ServiceError } from '@/services/http/service-error';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { didNamed } from '../../../../test/did-named';
 import { type ConversationPref, defaultPref } from './conv-pref-model';
 import type { ConvPref } from './conv-pref-requests';
 import { createConvPrefsStore } from './conv-prefs-store';
 import { createPrefSync } from './create-conv-pref-sync';
 import { planMuteMigration } from './mute-migration';
 
-const ME = 'did:zq:me';
+const ME = didNamed('me');
 const [A, B, C] = ['a', 'b', 'c'] as const;
 const stored = (sessionId: string, fields: Partial<ConversationPref>) => ({
   ...defaultPref(sessionId),

@@ -1,6 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
-import { receivedId } from '@/lib/received-values';
+import { receivedDid, receivedId } from '@/lib/received-values';
 import { groupAddr, sessionAddr } from '@/services/relay/addresses';
 import { bytesToHex } from '@/services/store/bytes';
 
@@ -31,6 +31,6 @@ export function sessionIdOf(
     const group = receivedId(groupId);
     return group && groupSessionId(group);
   }
-  const [me, peer] = [own, peerDid].map((did) => receivedId(didHex(did ?? '')));
+  const [me, peer] = [own, peerDid].map((did) => receivedDid(did));
   return me && peer ? directSessionId(me, peer) : undefined;
 }

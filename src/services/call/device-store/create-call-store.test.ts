@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
 import type { CallManager } from '@/services/call/call-manager';
 import {
@@ -14,8 +15,8 @@ import { createDeviceDoor } from '@/services/call-media/device-door';
 import type { CallRuntimeHost, RingPrefs } from './call-store-types';
 import { createCallStore } from './create-call-store';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
-const ANN = `did:zq:${'b'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
+const ANN = canonicalDid('b'.repeat(32));
 const RINGING = { phase: 'ringing', meetingId: 'm', peerDid: ANN } as const;
 const CALLING = { ...RINGING, phase: 'calling', isCaller: true } as const;
 

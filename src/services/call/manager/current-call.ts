@@ -1,13 +1,14 @@
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
+import { NOBODY } from '@/lib/received-values';
 import type { StallMonitor } from '@/services/call/stall-monitor';
 import type { CallPhase, CallState } from './call-manager-types';
 
 export const noCall = (): CallState => ({
   phase: 'idle',
   meetingId: '',
-  peerDid: '',
+  peerDid: NOBODY,
   mediaType: 'audio',
   isCaller: false,
   startedAt: 0,

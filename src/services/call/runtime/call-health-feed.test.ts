@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 import { noCall } from '@/services/call/manager/current-call';
 import type { ConnectionQualityEvent } from '@/services/call-media/media-events';
@@ -6,8 +7,8 @@ import { type CallNetworkHealth, HEALTHY_CALL } from '@/services/call-media/netw
 import { Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { startCallHealthFeed } from './call-health-feed';
 
-const PEER = `did:zq:${'2'.repeat(32)}`;
-const SELF = `did:zq:${'1'.repeat(32)}`;
+const PEER = canonicalDid('2'.repeat(32));
+const SELF = canonicalDid('1'.repeat(32));
 
 beforeEach(() => {
   vi.useFakeTimers();

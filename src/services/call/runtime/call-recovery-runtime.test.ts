@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { DEFAULT_PRIVACY_PREFS } from '@/services/account/privacy-requests';
 import {
   CallMediaType,
@@ -10,8 +11,8 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import { createCallRecoveryRuntime } from './call-recovery-runtime';
 
-const ME = `did:zq:${'1'.repeat(32)}`;
-const BEN = `did:zq:${'2'.repeat(32)}`;
+const ME = canonicalDid('1'.repeat(32));
+const BEN = canonicalDid('2'.repeat(32));
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 const DEVICE = new Uint8Array(16).fill(2);
 const INSTANCE = new Uint8Array(16).fill(7);
@@ -81,7 +82,7 @@ const missedCall = (callerDid = BEN) =>
 
 test('the manager hears only of ends that the journal finds credible', async () => {
   const { receiveTerminal, host, writeCallRecord } = setUp();
-  await receiveTerminal(missedCall(`did:zq:${'3'.repeat(32)}`));
+  await receiveTerminal(missedCall(canonicalDid('3'.repeat(32))));
   expect(host.onSignal).not.toHaveBeenCalled();
   await receiveTerminal(missedCall());
   expect(host.onSignal).toHaveBeenCalledOnce();

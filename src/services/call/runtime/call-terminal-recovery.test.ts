@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import {
   CallMediaType,
@@ -12,9 +13,9 @@ import {
 import { createCallTerminalRecovery } from './call-terminal-recovery';
 import type { CallRecoveryContext } from './recovery-entries';
 
-const ME = `did:zq:${'1'.repeat(32)}`;
-const BEN = `did:zq:${'2'.repeat(32)}`;
-const CEM = `did:zq:${'3'.repeat(32)}`;
+const ME = canonicalDid('1'.repeat(32));
+const BEN = canonicalDid('2'.repeat(32));
+const CEM = canonicalDid('3'.repeat(32));
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 const INSTANCE = new Uint8Array(16).fill(7);
 const START = 1_700_000_000_000;

@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
 import {
   mergeTerminal,
@@ -77,7 +77,9 @@ export function createRecoveryWitnesses(
   function isAcceptable(peer: Did, terminal: CallTerminal, isKnownToOwnDevice: boolean): boolean {
     const { meetingId, callerDid, mediaType, instanceId } = terminal;
     const isPlausible =
-      validTerminal(terminal) && [selfDid, peer].includes(callerDid) && mediaType in MEDIA_TYPES;
+      validTerminal(terminal) &&
+      [selfDid, peer].some((did) => did === callerDid) &&
+      mediaType in MEDIA_TYPES;
     if (!isPlausible) {
       console.warn('[call-recovery] rejected terminal metadata', meetingId);
       return false;
@@ -189,7 +191,7 @@ const isOtherInstance = ({ instanceId }: CallRecoveryContext, other: Uint8Array)
 const contextOf = (peerDid: Did, terminal: CallTerminal, now: number): CallRecoveryContext => ({
   meetingId: terminal.meetingId,
   peerDid,
-  callerDid: terminal.callerDid,
+  callerDid: canonicalDid(terminal.callerDid),
   mediaType: MEDIA_TYPES[terminal.mediaType] ?? 'audio',
   ...{ apiUrl: '', peerId: '', deadlineMs: 0 },
   instanceId: [...terminal.instanceId],

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { callRefLink } from '@/services/call/signals/call-ref-links';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { createRingingInvite } from './ringing-invite';
@@ -13,7 +14,7 @@ function setUp(kind: Kind) {
   const start = () =>
     createRingingInvite({
       kind,
-      owner: `did:zq:${'a'.repeat(32)}`,
+      owner: canonicalDid('a'.repeat(32)),
       now: () => clock.now,
       storage: {
         get: async (key) => stored.get(key) ?? null,
@@ -23,7 +24,7 @@ function setUp(kind: Kind) {
     });
   const inviteTo = (meetingId: string) => ({
     ...{ type: kind, mediaType: 'video' as const, fromSelf: false },
-    ...{ peerDid: `did:zq:${'b'.repeat(32)}`, notificationRef: 'ref' },
+    ...{ peerDid: canonicalDid('b'.repeat(32)), notificationRef: 'ref' },
     signal: {
       ...{ meetingId, ts: 5, mms: new Uint8Array(32).fill(7) },
       inviteWindow: InviteWindow.fromPartial({ deadlineMs: 60_000n }),

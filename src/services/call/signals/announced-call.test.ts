@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import {
   type AnnouncedCall,
   isTrueOf,
@@ -6,7 +7,7 @@ import {
   readNotificationData,
 } from './announced-call';
 
-const [ANN, EVE] = ['a', 'e'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
+const [ANN, EVE] = ['a', 'e'].map((digit) => canonicalDid(digit.repeat(32))) as [Did, Did];
 
 /** Eve's invite has the reference of a push that has named somebody or something else. */
 test.each<[string, AnnouncedCall, boolean]>([

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid } from '@/lib/did';
 import type { CallKind, CallSignal } from '@/services/relay/call-signal';
 import { CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import {
@@ -12,8 +13,8 @@ import { callRefLink } from './call-ref-links';
 import { createCallTerminalStore } from './call-terminal-store';
 import { incomingCallHints } from './incoming-call-hints';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
-const OTHER = `did:zq:${'b'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
+const OTHER = canonicalDid('b'.repeat(32));
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -73,7 +74,7 @@ test('an event that comes by two roads is handed over once', async () => {
 test('nobody keeps a call from ringing by using the number of its message before', async () => {
   const { ingress } = await setUp();
   const event = anEvent('1', 'call.ringing', { meetingId: 'n' });
-  const stranger = { ...event.signal, peerDid: `did:zq:${'c'.repeat(32)}` };
+  const stranger = { ...event.signal, peerDid: canonicalDid('c'.repeat(32)) };
   expect(await ingress.accept({ ...event, signal: stranger })).toBe('delivered');
   expect(await ingress.accept(anEvent('1'))).toBe('delivered');
 });
@@ -87,7 +88,7 @@ test("a push that names a caller leads to nobody else's call", async () => {
     incomingCallHints.offer({ ...push, ref, callerDid: OTHER, source: 'unknown' });
   }
   const event = anEvent('8', 'call.group_invite');
-  const stranger = { ...event.signal, peerDid: `did:zq:${'c'.repeat(32)}` };
+  const stranger = { ...event.signal, peerDid: canonicalDid('c'.repeat(32)) };
   await ingress.accept({ ...event, signal: stranger });
   await ingress.accept(anEvent('9', 'call.group_invite'));
   expect([callRefLink('8'), callRefLink('9')]).toEqual([null, 'm']);

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { didNamed } from '../../../../test/did-named';
 import { CALL_REF_LINK_CAPACITY, createCallRefLinks } from './call-ref-links';
 
 const LONE_PUSH = {
@@ -33,7 +34,7 @@ test('a call goes by both of its names', () => {
 
 test('drops the oldest links, and all of another identity', () => {
   const links = createCallRefLinks();
-  links.bindCallRefLinkAccount('did:zq:1');
+  links.bindCallRefLinkAccount(didNamed('1'));
   for (let count = 0; count < CALL_REF_LINK_CAPACITY; count += 1)
     links.linkCallRef(`${count}`, 'a');
   links.linkCallRef('0', 'b');
@@ -42,7 +43,7 @@ test('drops the oldest links, and all of another identity', () => {
   expect(['0', '1', '2'].map(links.callRefLink)).toEqual(['b', null, 'a']);
   expect([before.has('new'), before.has('1')]).toEqual([false, true]);
 
-  links.bindCallRefLinkAccount('did:zq:1');
+  links.bindCallRefLinkAccount(didNamed('1'));
   expect(links.callRefLink('new')).toBe('a');
   links.bindCallRefLinkAccount(null);
   expect(links.snapshotCallRefLinks().size).toBe(0);

@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
+import { didNamed } from '../../../../test/did-named';
 import { createMeetingAnswers } from './meeting-answers';
 
-const DID = `did:zq:${'ab'.repeat(16)}`;
+const DID = canonicalDid('ab'.repeat(16));
 const [OWN, FIRST, SECOND] = ['00', 'aa', 'bb'].map((byte) => byte.repeat(16)) as [
   string,
   string,
@@ -53,14 +56,14 @@ test('another device has answered, since the invite and lately', () => {
 test('believes only the own devices, each for itself', () => {
   const { rememberAuthenticatedMeetingAnswer, meetingAnswer, bindMeetingAnswers } = setUp();
   const fresh = answer(FIRST, serverTimeNow());
-  rememberAuthenticatedMeetingAnswer(fresh, 'did:zq:other', FIRST);
+  rememberAuthenticatedMeetingAnswer(fresh, didNamed('other'), FIRST);
   rememberAuthenticatedMeetingAnswer(fresh, DID, SECOND);
   expect(meetingAnswer('m', 0)).toBeNull();
   rememberAuthenticatedMeetingAnswer(fresh, DID, FIRST);
   expect(meetingAnswer('m', 0)).toEqual(fresh);
 
-  bindMeetingAnswers('', '');
-  rememberAuthenticatedMeetingAnswer(fresh, '', FIRST);
+  bindMeetingAnswers(NOBODY, '');
+  rememberAuthenticatedMeetingAnswer(fresh, NOBODY, FIRST);
   expect(meetingAnswer('m', 0)).toBeNull();
 });
 

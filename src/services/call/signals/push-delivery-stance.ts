@@ -1,4 +1,5 @@
 import { bodyOf, type Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 
 /** Who is signed in, read from storage, because a push can start the app. */
@@ -29,8 +30,8 @@ export async function readAccountFacts(kv: {
 }): Promise<AccountFacts> {
   try {
     const [session, identity] = await Promise.all([kv.get(AUTH_SESSION_KEY), kv.get(AUTH_ID_KEY)]);
-    const { did } = Object(identity);
-    return { loggedIn: session === true, activeDid: typeof did === 'string' ? did : null };
+    const activeDid = receivedDid(Object(identity).did) ?? null;
+    return { loggedIn: session === true, activeDid };
   } catch {
     return { loggedIn: true, activeDid: null };
   }

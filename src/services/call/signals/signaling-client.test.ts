@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { decodeCallSignal, encodeCallSignal } from '@/services/relay/call-signal';
 import { CallResult, CallTerminal, InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { CALL_MSG_TYPE } from '@/services/wire/message-types';
 import { createSignalingClient, SEEN_CALLS_CAPACITY } from './signaling-client';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 const NOW = 1_700_000_000_000;
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 const meetingNumber = (n: number): string => `${String(n).padStart(4, '0')}${MEETING.slice(4)}`;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import type {
   SystemCallAction,
   SystemCallEntry,
@@ -12,7 +13,7 @@ import { createSystemCallReconciler } from './system-call-reconciler';
 const IDLE: CallViewSources = {
   call: { phase: 'idle' },
   conference: {
-    ...{ meetingId: '', hostDid: '', selfDid: '', seededFromInvite: false, conn: 'idle' },
+    ...{ meetingId: '', hostDid: NOBODY, selfDid: NOBODY, seededFromInvite: false, conn: 'idle' },
   },
   invite: null,
   links: () => null,

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import type { CallViewSources } from './local-call-view';
 
 type Subscribe = (listener: () => void) => () => void;
@@ -28,7 +29,7 @@ export function createLocalCallViewSources(ports: CallViewSourcesPorts) {
     readViewSources(): CallViewSources {
       const call = ports.currentCallState();
       const { meetingId, hostDid, members, seededFromInvite, conn } = ports.conferenceState();
-      const selfDid = members.find(({ isSelf }) => isSelf)?.did ?? '';
+      const selfDid = members.find(({ isSelf }) => isSelf)?.did ?? NOBODY;
       const pending = ports.pendingInvite();
       const links = ports.snapshotCallRefLinks();
       return {

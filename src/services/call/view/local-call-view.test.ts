@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { didNamed } from '../../../../test/did-named';
 import {
   canStartOutgoing,
   isCallActive,
@@ -14,7 +15,7 @@ import { createLocalCallViewSources } from './create-local-call-view-sources';
 import { type CallViewSources, deriveLocalCallView, nextViewDeadline } from './local-call-view';
 
 const TS = 1_700_000_000_000;
-const ME = 'did:zq:me';
+const ME = didNamed('me');
 
 const call = (phase: CallViewSources['call']['phase'], more = {}): CallViewSources['call'] => ({
   phase,
@@ -25,7 +26,7 @@ const call = (phase: CallViewSources['call']['phase'], more = {}): CallViewSourc
 const HELD = { meetingId: 'held', mediaType: 'video', ts: TS, ttlMs: 100 } as const;
 const meeting = (conn: CallViewSources['conference']['conn'], more = {}) => ({
   meetingId: 'conf',
-  hostDid: 'did:zq:host',
+  hostDid: didNamed('host'),
   selfDid: ME,
   seededFromInvite: false,
   conn,

@@ -163,7 +163,7 @@ function joinedMeeting({ conference, invite }: CallViewSources, now: number): En
   if (isIdle && own) return invitedMeeting(own, now, seededFromInvite);
   if (isIdle && seededFromInvite) return null;
 
-  const hosting = selfDid !== '' && selfDid === hostDid;
+  const hosting = !!selfDid && selfDid === hostDid;
   return {
     key: meetingId,
     kind: 'conf',

@@ -1,3 +1,4 @@
+import type { Did } from '@/lib/did';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
 import { chosenName } from '@/lib/person-name';
 import {
@@ -15,7 +16,7 @@ const INVITE = framePrefix('ginv:');
 const LINK_MOST = 2000;
 
 export interface ContactCardPayload {
-  did: string;
+  did: Did;
   name?: string;
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
+import { didNamed } from '../../../../test/did-named';
 import { frameContactCard } from './cards';
 import { frameMention, MENTION_ALL, parseMention } from './mentions';
 import { ownTextOf, withOwnText } from './own-text';
@@ -14,7 +15,13 @@ const spans = [
 const mention = frameMention('@all @ben hi', spans);
 
 test('only what the author typed is shown for editing', () => {
-  const bodies = ['plain', reply, mention, frameContactCard({ did: 'ben' }), '\0\0other:{}'];
+  const bodies = [
+    'plain',
+    reply,
+    mention,
+    frameContactCard({ did: didNamed('ben') }),
+    '\0\0other:{}',
+  ];
   expect(bodies.map(ownTextOf)).toEqual(['plain', 'see you', '@all @ben hi', '', '']);
 });
 

@@ -54,7 +54,7 @@ const loaded = (did: string) => [
   `contacts.load ${did}`,
   `groups.load ${did}`,
   `messages.afterAccountLoaded ${did}`,
-  `profile.load ${did.slice(7)}`,
+  `profile.load ${did}`,
 ];
 
 test('a sign-in loads everything, but no chats that are there; a start loads them anew', async () => {
@@ -108,7 +108,7 @@ test('other ends leave the database to those who delete it', async () => {
     `groupAvatars.clearForDid ${'A'.repeat(32)}`,
     `contacts.clearForDid ${ANN}`,
     `groups.clearForDid ${ANN}`,
-    `profile.clearForDid ${'A'.repeat(32)}`,
+    `profile.clearForDid ${ANN}`,
   ]);
   expect(await data.listGroupIds(ANN)).toEqual(['g']);
 });

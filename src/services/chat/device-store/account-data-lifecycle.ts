@@ -1,5 +1,6 @@
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 
 export interface AccountDataPorts {
   messages: {
@@ -28,7 +29,7 @@ export interface AccountDataPorts {
     listForAccount(did: Did): Promise<readonly { groupId: string }[]>;
   };
   preferences: { clear(): void };
-  profile: { load(hex: DidHex): unknown; clearForDid(hex: DidHex): unknown };
+  profile: { load(did: Did): unknown; clearForDid(did: Did): unknown };
   database: { close(): Promise<void> };
 }
 
@@ -56,7 +57,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
     // unhandled.
     localLoad.catch(() => {});
     inBackground(messages.afterAccountLoaded(did, chatLoad, groupsLoad));
-    inBackground(profile.load(didHex(did)));
+    inBackground(profile.load(did));
   }
 
   function clearChats(): void {
@@ -106,7 +107,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       contacts.clear();
       groups.clear();
       preferences.clear();
-      inBackground(profile.load(''));
+      inBackground(profile.load(NOBODY));
       database.close().catch(logFailure('[account-data] closeAccountDb failed during logout', {}));
     },
 
@@ -129,7 +130,7 @@ export function createAccountDataLifecycle(ports: AccountDataPorts) {
       inBackground(groupAvatars.clearForDid(didHex(did)));
       inBackground(contacts.clearForDid(did));
       groups.clearForDid(did);
-      inBackground(profile.clearForDid(didHex(did)));
+      inBackground(profile.clearForDid(did));
     },
 
     async listGroupIds(did: Did): Promise<string[]> {

@@ -100,8 +100,8 @@ export function accountDataPorts(
     },
     preferences: { clear: () => convPrefs.clearConvPrefsInMemory() },
     profile: {
-      load: (hex) => myProfile.loadMyProfileForDid(hex),
-      clearForDid: (hex) => myProfile.clearMyProfileForDid(hex),
+      load: (did) => myProfile.loadMyProfileForDid(did),
+      clearForDid: (did) => myProfile.clearMyProfileForDid(did),
     },
     database: { close: () => closeAccountDb() },
   };

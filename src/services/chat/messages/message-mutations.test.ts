@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { frameReply } from '@/services/chat/codecs/reply';
@@ -18,7 +20,7 @@ const own = (rest: Partial<ChatMessage> = {}) =>
   message(`${OWN_DEVICE}:1`, 1, { fromMe: true, text: 'one', ...rest });
 const theirs = (rest: Partial<ChatMessage> = {}) =>
   message(`${DEVICE}:1`, 1, { text: 'one', ...rest });
-const group = { kind: 'group', groupId: 'g', did: '' } as const;
+const group = { kind: 'group', groupId: 'g', did: NOBODY } as const;
 
 let identities = 0;
 
@@ -27,7 +29,7 @@ let identities = 0;
  * While `relay.isReady` is false, it can't send any.
  */
 async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) {
-  const owner = `did:zq:${String(++identities).padStart(32, 'a')}`;
+  const owner = canonicalDid(String(++identities).padStart(32, 'a'));
   const db = await openAccountDb(owner);
   await dao.upsertConversation(db, chat(rest), 1);
   await dao.insertMessages(db, 'c1', messages);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { insertSorted } from '@/services/chat/message-order';
 import { chat, holding, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
@@ -19,8 +20,8 @@ const KEY = 'ab'.repeat(32);
 function setUp() {
   const state = holding(
     chat(),
-    chat({ id: 'c2', did: '', kind: 'group', groupId: 'g' }),
-    chat({ id: 'c3', did: '', kind: 'privacy', groupId: 'p' }),
+    chat({ id: 'c2', did: NOBODY, kind: 'group', groupId: 'g' }),
+    chat({ id: 'c3', did: NOBODY, kind: 'privacy', groupId: 'p' }),
   );
   const relay = createDeferred<SendConfirmation>();
   const send = vi.fn<MessageSender>(() => relay.promise);
@@ -292,7 +293,7 @@ test('whoever was revoked is signed out, and nobody else', async () => {
     Object.assign(new CodedError('err_did_revoked'), { subjectDid });
   expect(isSelfRevoked(revoked(OWNER.slice(7).toUpperCase()), OWNER)).toBe(true);
   expect(isSelfRevoked(revoked(PEER), OWNER)).toBe(false);
-  expect(isSelfRevoked(revoked(OWNER), '')).toBe(false);
+  expect(isSelfRevoked(revoked(OWNER), NOBODY)).toBe(false);
   expect(isSelfRevoked(new CodedError('ERR_DID_REVOKED'), OWNER)).toBe(false);
   expect(isPeerRevoked(revoked(PEER), OWNER)).toBe(true);
   expect(isPeerRevoked(revoked(OWNER), OWNER)).toBe(false);

@@ -91,7 +91,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingMessa
 
   /** Signs out if sending has failed because this identity was revoked. */
   function leaveWhenRevoked(error: unknown): void {
-    if (!isSelfRevoked(error, state.ownerDid ?? '')) return;
+    if (!isSelfRevoked(error, state.ownerDid)) return;
     console.warn('[chat] 本账号 DID 已注销 → 清本地身份并登出,请重新创建身份');
     ports.revokeIdentity().catch(logFailure('[accounts] 被动注销清理失败:'));
   }

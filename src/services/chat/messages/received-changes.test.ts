@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { keptChanges } from '@/services/chat/tables/kept-changes';
@@ -11,14 +13,14 @@ import { changeStoredInTurn } from './older-messages';
 import { createReceivedChanges } from './received-changes';
 
 const KEY = 'ab'.repeat(32);
-const OTHER = 'did:zq:00000000000000000000000000000003';
+const OTHER = canonicalDid('00000000000000000000000000000003');
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 vi.spyOn(console, 'log').mockReturnValue();
 
 let identities = 0;
 
 async function setUp(messages: ChatMessage[] = [], rest: Partial<Conversation> = {}) {
-  const owner = `did:zq:${String(++identities).padStart(32, 'b')}`;
+  const owner = canonicalDid(String(++identities).padStart(32, 'b'));
   const db = await openAccountDb(owner);
   const state = Object.assign(holding(chat({ messages, ...rest })), { ownerDid: owner });
   await dao.upsertConversation(db, chat(rest), 1);
@@ -51,7 +53,7 @@ const own = (rest: Partial<ChatMessage> = {}) =>
   message(`${OWN_DEVICE}:1`, 1, { fromMe: true, text: 'one', ...rest });
 const theirs = (rest: Partial<ChatMessage> = {}) =>
   message(`${DEVICE}:1`, 1, { text: 'one', ...rest });
-const group = { kind: 'group', groupId: 'g', did: '' } as const;
+const group = { kind: 'group', groupId: 'g', did: NOBODY } as const;
 
 test('of several edits the latest one counts, and only the author may edit', async () => {
   const { owner, first, phone, writeMessage } = await setUp([theirs()]);
@@ -243,7 +245,9 @@ test('edits are sorted by clock, then by time', () => {
   expect(sortEdits(edits)).toEqual([edits[3], edits[4], edits[1], edits[0], edits[2]]);
   expect(latestEdit(edits)).toBe(edits[0]);
   expect(latestEdit([])).toBeNull();
-  expect(editorMatchesAuthor({ editorDid: PEER, authorDid: PEER.slice(7) })).toBe(true);
+  expect(editorMatchesAuthor({ editorDid: PEER, authorDid: canonicalDid(PEER.slice(7)) })).toBe(
+    true,
+  );
   expect(editorMatchesAuthor({ editorDeviceHex: KEY, authorDeviceHex: KEY })).toBe(false);
   expect(editorMatchesAuthor({ privacy: true })).toBe(false);
 });

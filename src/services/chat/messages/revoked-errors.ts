@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 
 /**
  * Returns the identity that a store has reported as revoked, or null if the error means something
@@ -10,12 +10,10 @@ export function revokedSubject(error: unknown): DidHex | null {
   return isRevoked && typeof subjectDid === 'string' && subjectDid ? bodyOf(subjectDid) : null;
 }
 
-export const isSelfRevoked = (error: unknown, ownDid: Did): boolean =>
-  ownDid !== '' && revokedSubject(error) === bodyOf(ownDid);
+export const isSelfRevoked = (error: unknown, ownDid: Did | null): boolean =>
+  !!ownDid && revokedSubject(error) === bodyOf(ownDid);
 
 export function isPeerRevoked(error: unknown, ownDid: Did): boolean {
   const subject = revokedSubject(error);
   return subject !== null && subject !== bodyOf(ownDid);
 }
-
-const bodyOf = (did: Did): DidHex => did.replace(/^did:[a-z0-9]+:/i, '').toLowerCase();

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import {
   deleteConversation,
   deleteMessage,
@@ -16,7 +18,7 @@ import { createTextsSetAside } from './texts-set-aside';
 
 const now = serverTimeNow();
 const ANN = { senderDid: PEER };
-const BEN = { senderDid: `did:zq:${'b'.repeat(32)}` };
+const BEN = { senderDid: canonicalDid('b'.repeat(32)) };
 const lost = message('d:2', now - 2, { ...ANN, reactions: { me: ['👍'] } });
 const others = [message('d:1', now - 3, ANN), message('d:3', now - 1, { fromMe: true })];
 
@@ -27,8 +29,8 @@ let identities = 0;
  * seemed to have refused it.
  */
 async function setUp(text = lost) {
-  const db = await openAccountDb(`did:zq:${String(++identities).padStart(32, '0')}`);
-  const group = chat({ groupId: 'walks', did: '', messages: [...others] });
+  const db = await openAccountDb(canonicalDid(String(++identities).padStart(32, '0')));
+  const group = chat({ groupId: 'walks', did: NOBODY, messages: [...others] });
   await upsertConversation(db, group, now);
   for (const each of [...others, text]) await upsertMessage(db, 'c1', each, true);
   await setTextAside(db, 'c1', text);

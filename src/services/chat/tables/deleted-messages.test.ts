@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { message, PEER } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import { createDeletedMessages } from './deleted-messages';
@@ -10,7 +11,7 @@ test.for([
   ['the deleted one, read again', {}, true],
   ['the same text, written once more', { order: { ...place, seq: 8 } }, false],
   ['the same text and number, from another device', { order: { ...place, dev: 'd2' } }, false],
-  ['somebody else who uses that number', { senderDid: `did:zq:${'e'.repeat(32)}` }, false],
+  ['somebody else who uses that number', { senderDid: canonicalDid('e'.repeat(32)) }, false],
   ['another text under that number', { text: 'no' }, false],
 ] as const)(
   'of what comes after a deletion, only the deleted message stays away: %s',

@@ -1,4 +1,4 @@
-import { storedMessageName } from '@/lib/received-values';
+import { receivedDid, storedMessageName } from '@/lib/received-values';
 import type { SqlValue } from '@/platform/database/database.types';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { isMediaPayload, parseMedia } from '@/services/chat/codecs/media-frame';
@@ -90,6 +90,7 @@ export function messageOfRow(row: MessageRow): ChatMessage {
   const { pendingMediaUris, ...payload } = unpackPayload(row.payload);
   const fromMe = row.from_me !== 0;
   const reactions = unpackReactions(row.reactions);
+  const senderDid = receivedDid(row.sender);
   return {
     id: storedMessageName(row.id),
     fromMe,
@@ -99,7 +100,7 @@ export function messageOfRow(row: MessageRow): ChatMessage {
     ...(row.type === 'system' && { system: true }),
     ...payload,
     ...(fromMe && pendingMediaUris && sourcesOf(pendingMediaUris)),
-    ...(row.sender && { senderDid: row.sender }),
+    ...(senderDid && { senderDid }),
     ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
     ...(row.pseudonym && { pseudonym: row.pseudonym }),
     ...(row.status && { status: row.status }),

@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { storedMessageName } from '@/lib/received-values';
+import { NOBODY, receivedDid, storedMessageName } from '@/lib/received-values';
 import type { ChatMessage, MessageSearchHit, SentFile } from '@/services/chat/chat-records';
 import { mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
 import { mediaItemSize } from '@/services/chat/codecs/media-items';
@@ -15,7 +15,7 @@ const MIN_INDEXED = 3;
 interface HitRow {
   id: string;
   conv_id: string;
-  peer_did: Did | null;
+  peer_did: string | null;
   title_cache: string | null;
   body: string | null;
   search_text: string | null;
@@ -108,13 +108,13 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
         // Handling a push waits for the query below. Without this index, the query would read all
         // messages.
         await db.execAsync('CREATE INDEX IF NOT EXISTS idx_msg_device ON message (order_dev, ts)');
-        return db.getFirstAsync<{ peer_did: Did }>(
+        return db.getFirstAsync<{ peer_did: string }>(
           `SELECT c.peer_did FROM message m JOIN conversation c ON c.id = m.conv_id
            WHERE m.order_dev = ? AND c.peer_did <> '' ORDER BY m.ts DESC LIMIT 1`,
           [deviceHex],
         );
       });
-      return row?.peer_did ?? null;
+      return receivedDid(row?.peer_did) ?? null;
     },
   };
 }
@@ -134,16 +134,17 @@ const pattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`
 
 function hitOf(row: HitRow): MessageSearchHit {
   const text = decodeBody(row.body);
+  const sender = receivedDid(row.sender);
   return {
     id: storedMessageName(row.id),
     convId: row.conv_id,
-    peerDid: row.peer_did ?? '',
+    peerDid: receivedDid(row.peer_did) ?? NOBODY,
     ...(row.title_cache !== null && { convName: row.title_cache }),
     text,
     searchText: row.search_text ?? '',
     isFile: parseMedia(text)?.mediaType === 'file',
     ts: row.ts,
-    ...(row.sender !== null && { sender: row.sender }),
+    ...(sender && { sender }),
     ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
     ...(row.pseudonym && { pseudonym: row.pseudonym }),
     fromMe: row.from_me !== 0,

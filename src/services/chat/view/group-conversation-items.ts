@@ -33,5 +33,5 @@ export function buildGroupItems(
 const hasNoAuthor = ({ text }: ChatMessage): boolean =>
   parseInviteCard(text) !== null || parseContactCard(text) !== null || isUnreadable(text);
 
-const senderOf = ({ fromMe, senderSignPub, senderDid = '' }: ChatMessage): string =>
-  fromMe ? 'me' : (senderSignPub ?? senderDid);
+const senderOf = ({ fromMe, senderSignPub, senderDid }: ChatMessage): string =>
+  fromMe ? 'me' : (senderSignPub ?? senderDid ?? '');

@@ -2,6 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { NOBODY } from '@/lib/received-values';
 import { kvGet, kvSet } from '@/state/persist';
 import type { GroupMeetingInvite } from './group-invites';
 
@@ -24,8 +25,8 @@ interface AdmissionsPorts {
  */
 export function createConferenceAdmissions({ kvGet, kvSet }: AdmissionsPorts) {
   const inTurn = createQueue();
-  /** The signed-in identity, or "" if there is none. */
-  let account: Did = '';
+  /** The signed-in identity. */
+  let account: Did = NOBODY;
   let consumed = new Set<string>();
 
   const storageKey = (): string => `conference-consumed:v1:${account}`;

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import { pause } from '@/lib/wait';
 import type * as ConferenceControl from '@/services/conference/conference-control';
 import type { installConferenceLifecycle } from '@/services/conference/conference-lifecycle';
@@ -82,7 +83,7 @@ export function createConferenceInvites(ports: ConferenceInvitesPorts) {
       // connection for half a minute.
       await Promise.race([sessions.closeAllConferenceSessions(), pause(LEAVE_MS)]);
       if (!isLatest()) return;
-      await admissions.restoreConferenceAdmissions(account ?? '');
+      await admissions.restoreConferenceAdmissions(account ?? NOBODY);
     }
     const { installMeetingListener, uninstallMeetingListener } = await ports.loadRuntime();
     const { installConferenceLifecycle, unfinishedMeeting } = await ports.loadLifecycle();

@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { canonicalDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type { DeviceSession } from '@/services/e2ee/device-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
@@ -84,7 +84,7 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
 
   function bind(
     runtime: MeetingRuntimes.MeetingRuntime,
-    self: DeviceIdentity,
+    self: DeviceIdentity & { did: Did },
     decryptor: DecryptorDeps,
     instanceId: Uint8Array,
     onClosed: () => void,

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid, type Did } from '@/lib/did';
 import { MeetingChannelError, type MeetingErrorCode } from '@/services/meeting/meeting-error';
 import {
   type ClientFrame,
@@ -13,8 +14,8 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import { createGroupMeetingSession, type GroupMeetingSessionPorts } from './group-meeting-session';
 
-const [ANN, BEN] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
-const device = (did: string, id: number) => ({ did, deviceId: new Uint8Array(16).fill(id) });
+const [ANN, BEN] = ['a', 'b'].map((digit) => canonicalDid(digit.repeat(32))) as [Did, Did];
+const device = (did: Did, id: number) => ({ did, deviceId: new Uint8Array(16).fill(id) });
 const SELF = device(ANN, 1);
 
 const WINDOW = InviteWindow.create({

@@ -1,5 +1,6 @@
 import { equalBytes } from '@noble/curves/utils.js';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
@@ -25,7 +26,7 @@ const INVITE_RETRIES = 15;
 export interface GroupMeetingSessionPorts {
   /** This session never disposes the runtime. The code that uses the session has to. */
   runtime: Pick<MeetingRuntime, 'channel' | 'connectMedia' | 'dispose'>;
-  self: DeviceIdentity;
+  self: DeviceIdentity & { did: Did };
   codec: MeetingEnvelopeCodec;
   sleep?(ms: number): Promise<void>;
 }
@@ -88,7 +89,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     admissionFrame ??= {
       signal: await prepareMeetingSignal({
         ...{ channel, codec, inviteId, clickedAtMs },
-        recipients: [inviter.did],
+        recipients: [canonicalDid(inviter.did)],
         type: SignalType.SIGNAL_TYPE_GROUP_JOIN,
         content: { meetingId: channel.getSnapshot()?.meetingId ?? '', ts: answeredAtMs },
       }),
@@ -184,7 +185,7 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
     },
 
     /** Sends an action of the host. Every action needs a target, except ending the meeting. */
-    control(action: CtrlAction, target: Did = ''): Promise<void> {
+    control(action: CtrlAction, target: Did = NOBODY): Promise<void> {
       const key = `${action}:${target}`;
       return running.run(key, () => sendControl(key, action, target));
     },

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
 import type { GroupMeetingInvite } from '@/services/conference/invites/group-invites';
 import { InviteWindow, Snapshot } from '@/services/wire/gen/signal-v1-meeting';
@@ -7,7 +8,7 @@ import { createConferenceJoin, type JoinRequest } from './create-conference-join
 import type { ConferenceSession } from './create-conference-session';
 import { createConferenceStart } from './create-conference-start';
 
-const [HOST, OTHER] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
+const [HOST, OTHER] = ['a', 'b'].map((digit) => canonicalDid(digit.repeat(32))) as [Did, Did];
 const SFU = { apiUrl: 'https://sfu/sfu/v1', wsUrl: 'wss://sfu', peerId: 'sfu' };
 
 function setUp() {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { sealGroupText } from '@/services/crypto/social-crypto';
 import { announcementKey } from '@/services/groups/keys/group-key-chain';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
@@ -15,7 +16,7 @@ import { createAnnouncementService } from './create-announcement-service';
 import { createAnnouncementState } from './create-announcement-state';
 
 const BODY = '11'.repeat(16);
-const DID = `did:zq:${BODY}`;
+const DID = canonicalDid(BODY);
 const GROUP = '00112233445566778899aabbccddeeff';
 const PLAIN = { text: 'Meeting at nine', by: BODY, at: 5 };
 const keyOf = (epoch: number) => new Uint8Array(32).fill(epoch + 1);

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createAnnouncementState } from './create-announcement-state';
 
 const BODY = '11'.repeat(16);
-const DID = `did:zq:${BODY}`;
-const OTHER = `did:zq:${'22'.repeat(16)}`;
+const DID = canonicalDid(BODY);
+const OTHER = canonicalDid('22'.repeat(16));
 const GROUP = '00112233445566778899aabbccddeeff';
 const SEEN = `ann-seen.${BODY}.${GROUP}`;
 const DIGEST_OF_A = 'e1399de64f7842bf65bd008116f69a01e82f2d0aff06a325a1db3790b95d1a0b';

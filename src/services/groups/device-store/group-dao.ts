@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import type { GroupMember, MyGroupRef } from '@/services/groups/requests/group-types';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -15,7 +16,7 @@ interface MyGroupRow {
 
 interface MemberRow {
   group_id: string;
-  member_ref: Did;
+  member_ref: string;
   role: GroupMember['role'] | null;
   joined_epoch: number | null;
   status: GroupMember['status'] | null;
@@ -49,7 +50,7 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
       dbWrite(async () => {
         const sql = `SELECT * FROM group_member
           WHERE group_id IN (SELECT group_id FROM my_group_ref)`;
-        return (await db.getAllAsync<MemberRow>(sql)).map(memberOf);
+        return membersIn(await db.getAllAsync<MemberRow>(sql));
       }),
 
     upsertMyGroup: (db: AccountDb, group: MyGroupRef): Promise<void> =>
@@ -108,7 +109,7 @@ export function createGroupDao({ dbWrite }: GroupDaoPorts) {
 
 async function membersOf(db: AccountDb, groupId: string): Promise<GroupMember[]> {
   const sql = 'SELECT * FROM group_member WHERE group_id = ?';
-  return (await db.getAllAsync<MemberRow>(sql, [groupId])).map(memberOf);
+  return membersIn(await db.getAllAsync<MemberRow>(sql, [groupId]));
 }
 
 async function removeMembers(db: AccountDb, groupId: string, refs: readonly Did[]) {
@@ -140,14 +141,20 @@ const groupOf = (row: MyGroupRow): MyGroupRef => ({
   muted: Boolean(row.muted),
 });
 
-const memberOf = (row: MemberRow): GroupMember => ({
-  groupId: row.group_id,
-  memberRef: row.member_ref,
-  role: row.role ?? 'member',
-  joinedEpoch: row.joined_epoch ?? 0,
-  status: row.status ?? 'active',
-  muteUntil: row.mute_until,
-});
+const membersIn = (rows: readonly MemberRow[]): GroupMember[] =>
+  rows.flatMap((row) => {
+    const memberRef = receivedDid(row.member_ref);
+    return memberRef
+      ? {
+          groupId: row.group_id,
+          memberRef,
+          role: row.role ?? 'member',
+          joinedEpoch: row.joined_epoch ?? 0,
+          status: row.status ?? 'active',
+          muteUntil: row.mute_until,
+        }
+      : [];
+  });
 
 /** Whether all fields of the two members are equal. */
 export const isSame = (a: GroupMember, b: GroupMember | undefined): boolean =>

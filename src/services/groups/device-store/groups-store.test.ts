@@ -22,7 +22,13 @@ function start(replaced: Partial<typeof table> = {}) {
 const group = (groupId: string) =>
   ({ groupId, role: 'member', joinedAt: 1, muted: false }) as const;
 const member = (name: string, rest: Partial<GroupMember> = {}): GroupMember => ({
-  ...{ groupId: G, memberRef: `did:zq:${name}`, role: 'member', joinedEpoch: 1, status: 'active' },
+  ...{
+    groupId: G,
+    memberRef: `did:zq:${name.padStart(32, '0')}`,
+    role: 'member',
+    joinedEpoch: 1,
+    status: 'active',
+  },
   ...rest,
 });
 
@@ -154,7 +160,7 @@ test('a roster is replaced as a whole, by its differences', async () => {
   expect(run).toHaveBeenCalledTimes(5);
   const loaded = await table.loadMembers(db);
   expect(loaded).toHaveLength(249);
-  expect(loaded.find(({ memberRef }) => memberRef === 'did:zq:1')?.role).toBe('owner');
+  expect(loaded.find(({ memberRef }) => memberRef === member('1').memberRef)?.role).toBe('owner');
 
   for (const wrong of [[member('a'), member('a')], [member('a', { groupId: OTHER })]]) {
     await expect(table.replaceGroupMembers(db, G, wrong)).rejects.toThrow('Invalid complete group');

@@ -40,14 +40,14 @@ export interface GroupInviteJoinPorts
     Pick<typeof privacyRequests, 'getPrivacyGroup'> {
   relayService: {
     onPrivacyGroupJoined(groupId: string): Promise<void>;
-    onGroupJoined(groupId: string, ownerDid: Did): Promise<void>;
+    onGroupJoined(groupId: string, ownerDid: Did | undefined): Promise<void>;
     /** Tells the identity's other devices that its groups have changed. */
     sendMyGroupsSyncNotice(): Promise<void>;
   };
   joinGroupByInvite(
     groupId: string,
     ver: number,
-  ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }>;
+  ): Promise<{ convId: string; ownerDid: Did | undefined; role: GroupRole }>;
   joinPrivacyByInvite(did: Did, link: string): Promise<{ groupId: string; convId: string }>;
   markInviteCardUsed(did: Did, cardId: MessageRowId): Promise<void>;
   setGroupAvatarRef(groupId: string, ref?: string | null): void;

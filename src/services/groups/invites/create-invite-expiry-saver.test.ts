@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createGroupInviteState } from '@/services/groups/normal/group-invite-state';
 import type { requireSession } from '@/services/store/signed-request';
 import { createInviteExpirySaver } from './create-invite-expiry-saver';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
 const TARGET = { selfDid: ME, groupId: '01'.repeat(16), ver: 2, isPrivate: false };
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
@@ -84,7 +85,7 @@ test('after a failure the screen shows what the store holds, and choices of then
 test.each([
   ['a newer invite', 'ERR_INVITE_VERSION_CHANGED', { store: { ver: 3 } }],
   ['another change', 'ERR_INVITE_CONFLICT', { expected: '8' }],
-  ['another identity', 'ERR_IDENTITY_CHANGED', { session: { did: `did:zq:${'b'.repeat(32)}` } }],
+  ['another identity', 'ERR_IDENTITY_CHANGED', { session: { did: canonicalDid('b'.repeat(32)) } }],
   ['no sound time', 'ERR_INVALID_INVITE_EXPIRY', { expiry: -1 }],
 ])('writes nothing over %s', async (_, code, given: Record<string, unknown>) => {
   const { saveGroupInviteExpiry, store, session } = setUp();

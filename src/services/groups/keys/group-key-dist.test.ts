@@ -1,5 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { ingestKeyDist } from './group-key-dist';
 import {
   decodeKeyDistFrame,
@@ -9,7 +11,7 @@ import {
 } from './group-key-frames';
 
 const GROUP = '00112233445566778899aabbccddeeff';
-const [OWNER, MEMBER, SELF] = ['a1', 'b2', 'c3'].map((digits) => `did:zq:${digits.repeat(16)}`);
+const [OWNER, MEMBER, SELF] = ['a1', 'b2', 'c3'].map((digits) => canonicalDid(digits.repeat(16)));
 const key = new Uint8Array(32).fill(7);
 const announcement = { epoch: 0, key: new Uint8Array(32).fill(8) };
 
@@ -38,12 +40,12 @@ test('a request names a group, and an epoch if only that is missing', () => {
 test('keys come from the owner, or from whom the caller allows', async () => {
   const put = vi.fn(async () => {});
   const frame = encodeKeyDistFrame({ groupId: GROUP, keyEpoch: 5, key });
-  const from = (sender = '', allowed: string[] = []) =>
-    ingestKeyDist(put, { self: SELF ?? '', owner: OWNER ?? '', sender, allowed }, frame);
+  const from = (sender: Did = NOBODY, allowed: Did[] = []) =>
+    ingestKeyDist(put, { self: SELF ?? NOBODY, owner: OWNER ?? NOBODY, sender, allowed }, frame);
 
   await expect(from(MEMBER)).rejects.toThrow('拒收');
   expect(put).not.toHaveBeenCalled();
   await from(OWNER);
-  await from(MEMBER, [MEMBER ?? '']);
+  await from(MEMBER, [MEMBER ?? NOBODY]);
   expect(put.mock.calls).toEqual(Array(2).fill([SELF, GROUP, 5, key]));
 });

@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { EpochKey } from './epoch-key';
 import { stepChain } from './group-key-chain';
 import { planServe, type ServedMember, serveGroupKey } from './group-key-serving';
 
 const GROUP = '00112233445566778899aabbccddeeff';
-const ANN = `did:zq:${'a1'.repeat(16)}`;
-const BEN = `did:zq:${'b2'.repeat(16)}`;
+const ANN = canonicalDid('a1'.repeat(16));
+const BEN = canonicalDid('b2'.repeat(16));
 const keyOf = (epoch: number): EpochKey => ({ epoch, key: new Uint8Array(32).fill(epoch + 1) });
 const member = (source: string, joinedEpoch: number): ServedMember => ({
   ...{ active: true, source, joinedEpoch },

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import * as persist from '@/state/persist';
 import { putGroupKey } from './group-keyring';
 import { noteOwedRotation, sealingGroupKey } from './owed-rotation';
@@ -9,7 +10,7 @@ vi.mock('@/state/persist', async (original) => {
 });
 
 test('nothing is encrypted for a group while it is unknown whether a removal is unfinished', async () => {
-  const [did, groupId] = [`did:zq:${'a1'.repeat(16)}`, 'b2'.repeat(16)];
+  const [did, groupId] = [canonicalDid('a1'.repeat(16)), 'b2'.repeat(16)];
   await putGroupKey(did, groupId, 0, new Uint8Array(32).fill(7));
   await noteOwedRotation(did, groupId);
   expect(await sealingGroupKey(did, groupId)).toBeNull();

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import { noteStoreEpoch } from '@/services/groups/requests/known-epochs';
 import { putGroupKey } from './group-keyring';
 import { notePastRemovals, withoutPastRemovals } from './past-removals';
 
-const DID = `did:zq:${'a1'.repeat(16)}`;
+const DID = canonicalDid('a1'.repeat(16));
 const active = {
-  memberRef: `did:zq:${'b2'.repeat(16)}`,
+  memberRef: canonicalDid('b2'.repeat(16)),
   joinedEpoch: 2,
   status: 'active',
 } as const;

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { secretStore } from '@/services/groups/secret-store';
 import { kvSet } from '@/state/persist';
@@ -14,7 +15,7 @@ import {
   putOwnersKey,
 } from './unconfirmed-keys';
 
-const DID = `did:zq:${'a1'.repeat(16)}`;
+const DID = canonicalDid('a1'.repeat(16));
 const keyOf = (byte: number) => new Uint8Array(32).fill(byte);
 
 afterEach(() => void vi.restoreAllMocks());
@@ -81,6 +82,14 @@ test('what follows from a false key goes with it, and nobody but the owner repla
   }
   await putOwnersKey(DID, groupId, 4, keyOf(5));
   expect(await keysToTry(DID, groupId, 4)).toEqual([keyOf(5)]);
+});
+
+test('no number of members takes away what the owner has confirmed', async () => {
+  const groupId = newGroupId();
+  const [next] = stepChain(keyOf(2), 3, 4, groupId);
+  await putOwnersKey(DID, groupId, 4, next?.key ?? keyOf(0));
+  for (const event of ['ben:2', 'mallory:1', 'max:1']) await play(groupId, event);
+  expect([await usedIn(groupId), await getGroupKey(DID, groupId, 4)]).toEqual([1, next?.key]);
 });
 
 test('keys that an earlier version of the app has not confirmed can still be replaced', async () => {

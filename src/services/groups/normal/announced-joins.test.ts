@@ -1,12 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createAnnouncedJoinState } from './announced-joins';
 
-const [ANN, BEN, CAT, DAN] = ['a', 'b', 'c', 'd'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
-  string,
-];
+const [ANN, BEN, CAT, DAN] = ['a', 'b', 'c', 'd'].map((digit) =>
+  canonicalDid(digit.repeat(32)),
+) as [Did, Did, Did, Did];
 
 test('a join is announced once, and none from before the first look', async () => {
   const stored = new Map<string, unknown>();
@@ -25,7 +23,9 @@ test('a join is announced once, and none from before the first look', async () =
   ]);
 
   const { hasAnnouncedJoin } = createAnnouncedJoinState(ports);
-  const asked = [BEN, CAT, DAN].map((member) => hasAnnouncedJoin(ANN, 'g', member.toUpperCase()));
+  const asked = [BEN, CAT, DAN].map((member) =>
+    hasAnnouncedJoin(ANN, 'g', canonicalDid(member.toUpperCase())),
+  );
   expect(await Promise.all(asked)).toEqual([true, false, true]);
   expect(await hasAnnouncedJoin(BEN, 'g', CAT)).toBe(true);
   await joins.forgetAnnouncedJoin(ANN, 'g', BEN);

@@ -1,6 +1,6 @@
 import { serverTimeNow } from '@/core/server-time';
 import { t } from '@/i18n/i18n';
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { newGroupKey } from '@/services/crypto/social-crypto';
@@ -94,14 +94,13 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
     }),
 
     async createGroup({
-      ownerDid,
+      ownerDid: owner,
       memberDids,
       name,
       avatarRef,
       groupId = newGroupId(),
     }: NewGroup): Promise<{ groupId: string; keyEpoch: 0 }> {
-      const owner = normalizeDid(ownerDid);
-      const initialMemberDids = [...new Set([owner, ...memberDids.map(normalizeDid)])];
+      const initialMemberDids = [...new Set([owner, ...memberDids])];
       const joinedAt = serverTimeNow();
       // The key must be stored before the group exists. Otherwise an interruption could leave a
       // group without a key.

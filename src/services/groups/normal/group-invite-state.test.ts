@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createGroupInviteState, effectiveInviteExpiry } from './group-invite-state';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 const state = (ver: number, revision: string, more = {}) => ({
   ...{ ver, revision, found: true, expiry: 0, ...more },
 });
@@ -15,7 +16,11 @@ test('an answer that was overtaken changes nothing', () => {
   invites.setGroupInviteExpiry(ANN, 'g', state(4, '8'));
   invites.setGroupInviteExpiry(ANN, 'g', state(4, '9'));
   expect(changed).toHaveBeenCalledOnce();
-  invites.setGroupInviteExpiry(ANN.toUpperCase(), 'g', state(4, '10', { found: false }));
+  invites.setGroupInviteExpiry(
+    canonicalDid(ANN.toUpperCase()),
+    'g',
+    state(4, '10', { found: false }),
+  );
 
   const held = invites.getGroupInviteExpiry(ANN, 'g', 4);
   expect(held).toMatchObject({ revision: '10', originalExpiry: 5 });

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { canonicalDid } from '@/lib/did';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
@@ -16,7 +17,7 @@ vi.mock('@/services/groups/requests/group-roster', () => ({
   listMembers: vi.fn(async () => []),
 }));
 
-const ME = `did:zq:${'c3'.repeat(16)}`;
+const ME = canonicalDid('c3'.repeat(16));
 const KEY = new Uint8Array(32).fill(7);
 const { signer, accountKey } = aSigner('a1');
 const sender = { did: signer.did, deviceIdHex: signer.deviceIdHex, seq: 1 };

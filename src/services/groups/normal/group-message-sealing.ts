@@ -1,6 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';
 import { utf8Decode } from '@/services/crypto/utf8';
@@ -107,21 +107,21 @@ export function createGroupMessageSealing() {
 
     /** Decrypts a group message if the sender that it names has signed it. */
     async openGroupIncoming(
-      selfDid: Did,
+      self: Did,
       groupId: string,
       content: Uint8Array,
       sender: GroupSender,
       accountKey: string,
     ): Promise<OpenedGroupMessage> {
-      const self = normalizeDid(selfDid);
       const bundle = decodeGroupBundle(content);
       const { keyEpoch } = bundle;
       let failure: unknown;
       for (const key of await keysToTry(self, groupId, keyEpoch)) {
         try {
           const message = opened(openGroupBundleRaw(bundle, key, sender, accountKey));
-          const isOwn = bodyOf(self) === sender.did;
-          if (!isOwn) await noteOpened(self, groupId, { epoch: keyEpoch, key }, sender.did);
+          const isOwn = self === sender.did;
+          const author = bodyOf(sender.did);
+          if (!isOwn) await noteOpened(self, groupId, { epoch: keyEpoch, key }, author);
           return message;
         } catch (error) {
           failure ??= error;

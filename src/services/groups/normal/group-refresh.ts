@@ -1,4 +1,4 @@
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
@@ -90,7 +90,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
     if (indexed.has(entry)) return;
     indexed.add(entry);
     const { joinedAt = 0 } = groups.getMyGroup(groupId) ?? {};
-    upsertMyGroupRef({ ownerDid: normalizeDid(did), groupId, role, joinedAt }).catch((error) => {
+    upsertMyGroupRef({ ownerDid: did, groupId, role, joinedAt }).catch((error) => {
       indexed.delete(entry);
       const group = groupId.slice(0, 8);
       logFailure('[group] 个人群索引补写失败(下轮重试):', { group })(error);

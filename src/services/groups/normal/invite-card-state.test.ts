@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createInviteCardState } from './invite-card-state';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 
 function setUp(stored = new Map<string, unknown>(), now = Date.now) {
   const kvGet = vi.fn(async (key: string) => stored.get(key) ?? null);

@@ -106,13 +106,13 @@ export function createNormalGroupInvites({
     },
 
     /**
-     * Joins a group by its invite. In the result, `ownerDid` is empty if the group can't be read
-     * afterwards.
+     * Joins a group by its invite. In the result, `ownerDid` is missing if the group can't be
+     * read afterwards.
      */
     async joinGroupByInvite(
       groupId: string,
       ver: number,
-    ): Promise<{ convId: string; ownerDid: Did; role: GroupRole }> {
+    ): Promise<{ convId: string; ownerDid: Did | undefined; role: GroupRole }> {
       const { did } = authSnapshot();
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
       // Deletes keys from a former membership. With them, this device wouldn't ask for the current
@@ -130,7 +130,7 @@ export function createNormalGroupInvites({
         getGroup(groupId, { foreground: true }).catch(logFailure('[group-join] 群信息读取失败:')),
       );
       const convId = showJoined(groupId, group?.name ?? '');
-      return { convId, ownerDid: group?.ownerDid ?? '', role: mine.role };
+      return { convId, ownerDid: group?.ownerDid, role: mine.role };
     },
 
     applyToJoin: submitJoinApplication,

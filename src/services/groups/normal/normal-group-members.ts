@@ -1,6 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { t } from '@/i18n/i18n';
-import { type Did, normalizeDid } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
@@ -70,7 +70,7 @@ export function createNormalGroupMembers({
       await noteOwedAdmissions(self, groupId, dids);
       const added: { did: Did; epoch: number }[] = [];
       let failure: unknown;
-      for (const did of dids.map(normalizeDid)) {
+      for (const did of dids) {
         try {
           const { updatedEpoch } = await step(updateMembership(groupId, did, 'add', 'member'));
           showNewcomer(groupId, did);
@@ -92,12 +92,7 @@ export function createNormalGroupMembers({
       return { added, failure, ...announce(groupId, t('群主添加了 {names}', { names })) };
     },
 
-    async resolveGroupApplication(
-      groupId: string,
-      applicant: Did,
-      approve: boolean,
-    ): Promise<Admission> {
-      const did = normalizeDid(applicant);
+    async resolveGroupApplication(groupId: string, did: Did, approve: boolean): Promise<Admission> {
       if (approve) await noteOwedAdmissions(authSnapshot().did, groupId, [did]);
       await step(resolveJoinApplication(groupId, did, approve));
       if (!approve) return { announcement: null };
@@ -109,8 +104,7 @@ export function createNormalGroupMembers({
      * Removes a member. Returns the epoch for which the caller has to make a new key, which the
      * removed member doesn't get.
      */
-    async removeGroupMember(groupId: string, did: Did): Promise<number> {
-      const memberRef = normalizeDid(did);
+    async removeGroupMember(groupId: string, memberRef: Did): Promise<number> {
       const label = nameForOthers(memberRef);
       const { did: self } = authSnapshot();
       await noteOwedRotation(self, groupId);
@@ -130,11 +124,8 @@ export function createNormalGroupMembers({
     },
 
     async setGroupMuteMember(groupId: string, did: Did, until: number): Promise<void> {
-      const ref = normalizeDid(did);
-      await step(setGroupMute(groupId, ref, until));
-      const member = groups
-        .getGroupMembers(groupId)
-        .find(({ memberRef }) => normalizeDid(memberRef) === ref);
+      await step(setGroupMute(groupId, did, until));
+      const member = groups.getGroupMembers(groupId).find(({ memberRef }) => memberRef === did);
       if (!member) return;
       groups.upsertGroupMember({ ...member, muteUntil: Math.max(0, Math.trunc(until)) });
     },

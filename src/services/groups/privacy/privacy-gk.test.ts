@@ -1,12 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { genGk } from '@/services/crypto/social-crypto';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createPrivacyGk, pseudonymFromSignPubHex } from './create-privacy-gk';
 import { privacyAdmissionId } from './privacy-leave';
 
 const BODY = 'ab'.repeat(16);
-const DID = `did:zq:${BODY}`;
+const DID = canonicalDid(BODY);
 const GROUP = '00112233445566778899aabbccddeeff';
 const ENTRY = `privgk.${BODY}.${GROUP}`;
 const OWNER = 'cd'.repeat(32);

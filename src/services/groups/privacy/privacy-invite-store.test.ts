@@ -1,12 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { genGk } from '@/services/crypto/social-crypto';
 import { makeInviteToken } from '@/services/groups/requests/privacy-invite-requests';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createPrivacyInviteLinks } from './create-privacy-invite-store';
 import { encodePrivacyInvite, parsePrivacyInvite } from './privacy-invite-link';
 
-const DID = `did:zq:${'ab'.repeat(16)}`;
+const DID = canonicalDid('ab'.repeat(16));
 const GROUP = '00112233445566778899aabbccddeeff';
 const owner = genGk();
 const OWNER = bytesToHex(owner.sign.publicKey);

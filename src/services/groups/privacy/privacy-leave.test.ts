@@ -1,12 +1,13 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { decodePrivacyLeave, encodePrivacyLeave, privacyAdmissionId } from './privacy-leave';
 import { createPrivacyLeaveOutbox } from './privacy-leave-outbox';
 
 const BODY = 'ab'.repeat(16);
-const DID = `did:zq:${BODY}`;
+const DID = canonicalDid(BODY);
 const GROUP = '00112233445566778899aabbccddeeff';
 const [FIRST, SECOND] = ['01'.repeat(32), '02'.repeat(32)] as const;
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
 import { generateGroupIdentity } from '@/services/crypto';
+import { didNamed } from '../../../../test/did-named';
 import { createMemberCountRefresh } from './privacy-member-count';
 
 function setUp() {
@@ -12,7 +13,7 @@ function setUp() {
     noteRefusal: vi.fn(),
   };
   const refresh = createMemberCountRefresh(ports);
-  return { ...ports, refresh: (maxAgeMs?: number) => refresh('me', 'g', maxAgeMs) };
+  return { ...ports, refresh: (maxAgeMs?: number) => refresh(didNamed('me'), 'g', maxAgeMs) };
 }
 
 test('the store is asked once at a time, and only if the last answer is too old', async () => {

@@ -1,4 +1,4 @@
-import { type Did, normalizeDid } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { receivedInteger, receivedText } from '@/lib/received-values';
 import { hexToB64 } from '@/services/store/bytes';
@@ -106,7 +106,7 @@ export async function updateInviteExpiry(
 
 export async function joinGroup(groupId: string, ver: number): Promise<GroupMembership> {
   const session = await requireSession();
-  const { membership } = await postStore<{ membership: WireMembership }>(
+  const { membership } = await postStore<{ membership?: WireMembership }>(
     'group.join',
     await groupBase(groupId),
     '/v1/groups/join',
@@ -116,9 +116,7 @@ export async function joinGroup(groupId: string, ver: number): Promise<GroupMemb
       ...proofNow(session, (time) => groupCanon.join(groupId, session.did, ver, time)),
     },
   );
-  if (membership) return toMembership(groupId, membership);
-  const self = { groupId, memberRef: normalizeDid(session.did) };
-  return { ...self, role: 'member', joinedEpoch: 0, status: 'active', muteUntil: 0 };
+  return toMembership(groupId, session.did, membership ?? {});
 }
 
 export async function submitJoinApplication(
@@ -165,13 +163,18 @@ export async function listJoinApplications(groupId: string): Promise<JoinApplica
   );
   return applications
     .filter(({ status = '' }) => !/APPROV|REJECT|RESOLV/i.test(status))
-    .map((application) => ({
-      groupId,
-      applicantDid: didFrom(application.applicantDid),
-      memo: receivedText(application.memo),
-      source: application.source || undefined,
-      appliedAt: receivedInteger(application.appliedAt, { least: 1 }),
-    }));
+    .flatMap((application) => {
+      const applicantDid = didFrom(application.applicantDid);
+      return applicantDid
+        ? {
+            groupId,
+            applicantDid,
+            memo: receivedText(application.memo),
+            source: application.source || undefined,
+            appliedAt: receivedInteger(application.appliedAt, { least: 1 }),
+          }
+        : [];
+    });
 }
 
 export async function resolveJoinApplication(

@@ -1,9 +1,9 @@
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { receivedInteger } from '@/lib/received-values';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
-import { didFrom, wireDid } from '@/services/store/wire-did';
+import { wireDid } from '@/services/store/wire-did';
 import { groupCanon, type MembershipOp } from './group-canon';
 import type { GroupMembership, GroupRecord, GroupRole, MemberStatus } from './group-types';
 import {
@@ -71,7 +71,7 @@ interface WireGroup extends WireGroupInfo {
 }
 
 /**
- * Null if the store doesn't know the group. With `foreground`, the request doesn't wait for those
+ * Null if the store doesn't know the group. Fails if its answer names no owner. With `foreground`, the request doesn't wait for those
  * that run in the background.
  */
 export async function getGroup(
@@ -93,7 +93,7 @@ export async function getGroup(
 const recordFrom = (groupId: string, group: WireGroup): GroupRecord => ({
   ...toGroupInfo(group),
   groupId,
-  ownerDid: didFrom(group.ownerDid),
+  ownerDid: canonicalDid(b64ToHex(group.ownerDid ?? '')),
   memberCap: receivedInteger(group.memberCap) ?? 0,
   confirmJoin: group.confirmJoin === true || undefined,
 });
@@ -158,7 +158,7 @@ export async function getMembership(groupId: string, member: Did): Promise<Group
     memberDid: wireDid(member),
     ...proofNow(session, (time) => groupCanon.memberGet(groupId, member, time)),
   }));
-  return found === true && membership ? toMembership(groupId, membership) : null;
+  return found === true && membership ? toMembership(groupId, member, membership) : null;
 }
 
 /** Adds or removes a member, or changes their role. Returns the group's key epoch after that. */

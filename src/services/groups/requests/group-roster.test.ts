@@ -47,7 +47,7 @@ test('a store can speak of no other group than the one that it was asked for', a
   const other = { groupId: hexToB64(newGroupId()) };
   const { groupId, read } = setUp(
     { members: [member('aa', other)] },
-    { found: true, group: { ...other, name: 'Climbers' } },
+    { found: true, group: { ...other, name: 'Climbers', ownerDid: hexToB64('aa'.repeat(16)) } },
   );
   expect(await read()).toMatchObject([{ groupId }]);
   expect(await getGroup(groupId)).toMatchObject({ groupId, name: 'Climbers' });

@@ -3,6 +3,7 @@ import { type Did, didHex } from '@/lib/did';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, requireSession } from '@/services/store/signed-request';
+import { didFrom } from '@/services/store/wire-did';
 import { groupCanon } from './group-canon';
 import type { GroupMembership } from './group-types';
 import {
@@ -81,7 +82,10 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     if (page === 0) revision = pageRevision;
     else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
 
-    members.push(...(reply.members ?? []).map((member) => toMembership(groupId, member)));
+    for (const member of reply.members ?? []) {
+      const did = didFrom(member.memberDid);
+      if (did) members.push(toMembership(groupId, did, member));
+    }
     if (!reply.nextCursor) {
       // The revision alone doesn't prove that the list is unchanged: the store may have lied about
       // members before, under the same revision. So the lists are compared too.

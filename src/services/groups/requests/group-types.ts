@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import type { MessageOrder, MessageRowId } from '@/services/chat/chat-records';
 import type { Grant } from '@/services/crypto';
 
@@ -219,7 +219,7 @@ interface GroupItem {
 
 /** A decrypted message of a group. */
 export type GroupMessageItem = GroupItem &
-  ({ senderDidHex: DidHex } | { senderSignPubHex: string; pseudonym: string });
+  ({ senderDid: Did } | { senderSignPubHex: string; pseudonym: string });
 
 /** The message that gives a member of a normal group the group's key. */
 export interface KeyDistFrame {

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-time';
+import type { Did } from '@/lib/did';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
 import { receivedInteger, receivedName } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
@@ -8,7 +9,6 @@ import { groupAddr } from '@/services/relay/addresses';
 import { receivedVersion } from '@/services/store/received-version';
 import { wireProof } from '@/services/store/signed-request';
 import { resolveStoreForGroup } from '@/services/store/store-route';
-import { didFrom } from '@/services/store/wire-did';
 import type { GroupInfo, GroupMembership, GroupRole, MemberStatus } from './group-types';
 
 // Translates the stores' JSON about groups. Numbers of 64 bits are decimal texts there.
@@ -74,9 +74,13 @@ export const toGroupInfo = (group: WireGroupInfo): GroupInfo => ({
  * Uses the group id from the request and not the one from the answer, because a store must not
  * change other stores' groups.
  */
-export const toMembership = (groupId: string, member: WireMembership): GroupMembership => ({
+export const toMembership = (
+  groupId: string,
+  memberRef: Did,
+  member: WireMembership,
+): GroupMembership => ({
   groupId,
-  memberRef: didFrom(member.memberDid),
+  memberRef,
   role: roleFromWire(member.role),
   joinedEpoch: receivedInteger(member.joinedEpoch) ?? 0,
   source: member.source || undefined,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { isUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import type { MembershipVerdict, MyGroupIndexEntry } from '@/services/groups/requests/group-types';
 import { deleteMyGroupRef, listMyGroups } from '@/services/groups/requests/my-group-requests';
@@ -23,7 +24,7 @@ vi.mock('@/services/groups/requests/group-roster', () => ({
   ],
 }));
 
-const ME = `did:zq:${'a'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
 const entry = (groupId: string): MyGroupIndexEntry => ({
   ...{ groupId, role: 'member', joinedAt: 5, rev: '1' },
 });

@@ -1,6 +1,6 @@
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { primitives } from '@/platform/primitives';
 import { signPayload, verifyGrant, verifyPayloadSig } from '@/services/crypto';
 import { openGroupText, sealGroupText } from '@/services/crypto/social-crypto';
@@ -75,10 +75,10 @@ export function verifyGroupBundleSig(
   if (!grant?.signerPub.length || !sigEnvelope.length || !isWhole) return false;
 
   const signerPub = bytesToHex(grant.signerPub);
-  const did = normalizeDid(bytesToHex(grant.did));
+  const { did } = sender;
   return (
+    equals(grant.did, hexToBytes(bodyOf(did))) &&
     verifyGrant({ signerPub, did, sigAcctIK: bytesToHex(grant.sigAcctIk) }, accountKey) &&
-    equals(grant.did, hexToBytes(bodyOf(sender.did))) &&
     verifyPayloadSig(signerPub, signedBytes(bundle, sender), sigEnvelope)
   );
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import {
   frameAnnouncementKey,
@@ -9,7 +10,7 @@ import {
   parseMeetingRecord,
 } from './group-system-frames';
 
-const HOST = `did:zq:${'ab'.repeat(16)}`;
+const HOST = canonicalDid('ab'.repeat(16));
 const ENDED: MeetingRecord = {
   kind: 'ended',
   hostDid: HOST,

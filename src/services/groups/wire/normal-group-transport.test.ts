@@ -54,7 +54,7 @@ test('a text reaches the others, live and from the store', async () => {
     expect(await parse(message)).toMatchObject({
       status: 'ok',
       item: {
-        ...{ id: `${device}:3`, rawGroupId: GROUP, text: 'hello', senderDidHex: device },
+        ...{ id: `${device}:3`, rawGroupId: GROUP, text: 'hello', senderDid: `did:zq:${device}` },
         ...{ fromMe: false, messageType: 5, ts: 1_700_000_000_003 },
         order: { l: 1_700_000_000_003, c: 2, dev: device, seq: 3 },
       },
@@ -106,7 +106,12 @@ test('a receipt counts as it was signed, and only then', async () => {
   const receipt = topic.last();
   const read = (message: Message) => parseGroupReceipt(message, accountKeyOf);
   expect(await read(stored(receipt))).toEqual({
-    ...{ groupId: GROUP, senderDidHex: 'a1'.repeat(16), deviceHex: 'a1'.repeat(16), seq: 5 },
+    ...{
+      groupId: GROUP,
+      senderDid: `did:zq:${'a1'.repeat(16)}`,
+      deviceHex: 'a1'.repeat(16),
+      seq: 5,
+    },
     marks,
   });
   const further = { senderDeviceId: hexToBytes('b2'.repeat(16)), watermarkSeq: 99 };

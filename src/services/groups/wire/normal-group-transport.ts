@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { receivedMessageName } from '@/lib/received-values';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
@@ -61,14 +61,14 @@ export interface NormalGroupSending extends SendStamp {
 }
 
 /** Returns the public account key of a sender, or nothing if the identity has none. */
-type AccountKeyOf = (did: DidHex) => Promise<string | null | undefined>;
+type AccountKeyOf = (did: Did) => Promise<string | null | undefined>;
 
-export type NormalGroupItem = Extract<GroupMessageItem, { senderDidHex: DidHex }>;
+export type NormalGroupItem = Extract<GroupMessageItem, { senderDid: Did }>;
 
 /** A receipt whose signature has been checked. */
 export interface NormalGroupReceipt {
   groupId: string;
-  senderDidHex: DidHex;
+  senderDid: Did;
   deviceHex: string;
   seq: number;
   marks: ReceiptMark[];
@@ -132,29 +132,30 @@ export function createNormalGroupTransport(ports: NormalGroupTransportPorts) {
      */
     async parseGroupMessage(
       message: Message,
-      self: DidHex,
+      self: Did,
       accountKeyOf: AccountKeyOf,
     ): Promise<Received<NormalGroupItem>> {
       const bundle = readBundle(message);
+      if (!bundle) return DROPPED;
       const sender = senderOf(message);
-      const accountKey = bundle && (await accountKeyOf(sender.did));
+      const accountKey = await accountKeyOf(sender.did);
       if (!accountKey) return DROPPED;
 
       const groupId = bytesToHex(bundle.groupId);
       const opened = await ports
-        .openGroupIncoming(normalizeDid(self), groupId, message.messageContent, sender, accountKey)
+        .openGroupIncoming(self, groupId, message.messageContent, sender, accountKey)
         .catch(logDrop);
       if (!opened) return DROPPED;
       if (opened.status === 'held') return { ...opened, groupId };
 
-      const { did: senderDidHex, deviceIdHex: dev, seq } = sender;
+      const { did: senderDid, deviceIdHex: dev, seq } = sender;
       const id = receivedMessageName(`${dev}:${seq}`);
       if (!id) return DROPPED;
       const item = {
         ...itemOf(message, { groupId, dev, ...opened }),
         id,
-        senderDidHex,
-        fromMe: senderDidHex === self,
+        senderDid,
+        fromMe: senderDid === self,
       };
       return { status: 'ok', item };
     },
@@ -189,8 +190,9 @@ export async function parseGroupReceipt(
   accountKeyOf: AccountKeyOf,
 ): Promise<NormalGroupReceipt | null> {
   const bundle = readBundle(message);
+  if (!bundle) return null;
   const sender = senderOf(message);
-  const accountKey = bundle && (await accountKeyOf(sender.did));
+  const accountKey = await accountKeyOf(sender.did);
   if (!accountKey) return null;
   if (!verifyGroupBundleSig(bundle, sender, accountKey)) {
     logDrop(new Error(UNSIGNED));
@@ -200,8 +202,8 @@ export async function parseGroupReceipt(
     deviceHex: bytesToHex(senderDeviceId),
     seq: watermarkSeq,
   }));
-  const { did: senderDidHex, deviceIdHex: deviceHex, seq } = sender;
-  return { groupId: bytesToHex(bundle.groupId), senderDidHex, deviceHex, seq, marks };
+  const { did: senderDid, deviceIdHex: deviceHex, seq } = sender;
+  return { groupId: bytesToHex(bundle.groupId), senderDid, deviceHex, seq, marks };
 }
 
 const DID_LENGTH = 16;
@@ -219,8 +221,9 @@ const headOf = (
   return outgoingHead(groupId, from, stamp, remarks);
 };
 
+/** Only for messages that `readBundle` accepts. */
 const senderOf = ({ sender, messageId }: Message): GroupSender => ({
-  did: bytesToHex(sender),
+  did: canonicalDid(bytesToHex(sender)),
   deviceIdHex: bytesToHex(messageId?.senderDeviceId ?? new Uint8Array()),
   seq: messageId?.senderSeq ?? 0,
 });

@@ -1,4 +1,4 @@
-import { type Did, didHex } from '@/lib/did';
+import { canonicalDid, type Did, didHex } from '@/lib/did';
 import {
   openPairGrant,
   type PairGrant,
@@ -58,7 +58,8 @@ export function createPairAcceptance(ports: AcceptancePorts) {
 
       checkCurrent();
       const pairGrant = openPairGrant(sealed, pairEph, offer);
-      const { did, deviceCert: cert, grant } = pairGrant;
+      const { deviceCert: cert, grant } = pairGrant;
+      const did = canonicalDid(pairGrant.did);
       const account = await whileShown(ports.storeGetAccountIK(did));
       checkGrant(pairGrant, offer, account);
       const { accountIkPub } = account;

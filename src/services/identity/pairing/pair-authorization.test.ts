@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import {
   generateAccountIk,
   generateSignerKey,
@@ -131,7 +132,7 @@ test.each<[string, (phones: SetUp) => Parameters<SetUp['pair']>[0], string]>([
 test('the old phone signs only for the identity that the sign-in belongs to', async () => {
   const { opened, offer, endorse } = setUp();
   const refused = '重认证身份与当前 DID 不一致，拒绝扫码授权';
-  await expect(endorse(offer, `did:zq:${'0'.repeat(32)}`)).rejects.toThrow(refused);
+  await expect(endorse(offer, canonicalDid('0'.repeat(32)))).rejects.toThrow(refused);
   expect(opened[0]?.secretKey.every((byte) => byte === 0)).toBe(true);
 });
 

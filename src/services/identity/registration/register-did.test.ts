@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CodedError } from '@/lib/errors';
+import { didNamed } from '../../../../test/did-named';
 import type { RegisterBody } from './register-body';
 import { registerDIDIdempotent } from './register-did';
 
@@ -11,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 function register(storeRegisterDID: () => Promise<{ registeredAt: string }>) {
   const storeGetAccountIK = vi.fn();
   const body = {} as RegisterBody;
-  return registerDIDIdempotent({ storeRegisterDID, storeGetAccountIK }, 'did:zq:1', body, 'ik');
+  return registerDIDIdempotent({ storeRegisterDID, storeGetAccountIK }, didNamed('1'), body, 'ik');
 }
 
 test('a payment that the store sees a minute later is asked for no second time', async () => {

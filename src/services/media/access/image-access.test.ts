@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { sealMedia } from '@/services/crypto/media';
@@ -10,7 +11,7 @@ import { createIdentityContext } from '@/state/identity-context';
 import { createImageAccess } from './create-image-access';
 import { createImageTransfer } from './image-transfer';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 
 let store: Awaited<ReturnType<typeof playMediaStore>>;
 beforeAll(async () => {

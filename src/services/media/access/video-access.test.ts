@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { createIdentityContext } from '@/state/identity-context';
 import { createVideoAccess } from './create-video-access';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BOB = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BOB = canonicalDid('b'.repeat(32));
 const VIDEO = { mime: 'video/mp4', ref: { sha256: 'a', ck: 'b', nonce: 'c', size: 4 } };
 
 function setUp() {

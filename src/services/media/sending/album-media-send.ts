@@ -11,7 +11,7 @@ import {
   FILE_MAX_BYTES,
   VIDEO_MAX_BYTES,
 } from '@/services/chat/codecs/media-limits';
-import { resolveLocalVideo, retainLocalVideo } from '@/services/media/local-video';
+import { type MediaOwner, resolveLocalVideo, retainLocalVideo } from '@/services/media/local-video';
 import { removeChosenCopy } from '@/services/media/media-folders';
 import type { mediaSender, SendOptions } from '@/services/media/media-sender';
 import { partitionMediaBySize } from '@/services/media/media-size';
@@ -79,7 +79,7 @@ export const prepareAlbum =
     };
   };
 
-async function copyAll(owner: string, id: string, uris: readonly string[]): Promise<string[]> {
+async function copyAll(owner: MediaOwner, id: string, uris: readonly string[]): Promise<string[]> {
   const [uri = ''] = uris;
   if (uris.length === 1) return [await retainLocalVideo(owner, id, uri)];
   return retainPendingSources(owner, id, uris);

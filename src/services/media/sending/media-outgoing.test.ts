@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import { fileSystem } from '@/platform/storage/file-system';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { frameAlbum, frameMedia, parseMedia } from '@/services/chat/codecs/media-frame';
@@ -46,7 +47,7 @@ function newFile(extension: string, size = 1, folder = fileSystem.cacheFolder): 
 
 /** A phone whose uploads wait until the test says how they end. */
 function setUp() {
-  const state = holding(chat(), chat({ id: 'c2', did: '', kind: 'privacy', groupId: 'p' }));
+  const state = holding(chat(), chat({ id: 'c2', did: NOBODY, kind: 'privacy', groupId: 'p' }));
   const uploads = createDeferred<string>();
   let [seq, l] = [0, 0];
   const send = vi.fn<MessageSender>(async (_to, _text, { takeClock, keepOrder } = {}) => {

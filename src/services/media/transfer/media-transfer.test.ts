@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import { checkLocalMediaSize } from '@/services/media/media-size';
@@ -8,7 +9,7 @@ import { createTransferIo } from './transfer-io';
 import { createTransferRequests } from './transfer-requests';
 import { createTransferWorkspaces } from './transfer-workspace';
 
-const OWNER = `did:zq:${'0a'.repeat(16)}`;
+const OWNER = canonicalDid('0a'.repeat(16));
 const MAX = 100 * 1024 * 1024;
 
 let store: Awaited<ReturnType<typeof playMediaStore>>;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
 import { pause } from '@/lib/wait';
 import { clearCallRefLinks, linkCallRef } from '@/services/call/signals/call-ref-links';
@@ -8,7 +9,7 @@ import { createCallAnswers } from './call-answers';
 import { createCallBanners } from './call-banners';
 import type { CallNeighbours } from './call-neighbours';
 
-const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
+const [ANN, BEN] = [canonicalDid('a'.repeat(32)), canonicalDid('b'.repeat(32))] as const;
 const CALL = 'meeting of the call';
 const PUSH = 'push';
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { clearCallRefLinks } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -9,7 +10,7 @@ import { createBannerCalls } from './banner-calls';
 import type { CallNeighbours } from './call-neighbours';
 import { type CallPushPorts, createCallPushes } from './call-pushes';
 
-const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => canonicalDid(digit.repeat(32))) as [
   Did,
   Did,
   Did,
@@ -45,7 +46,7 @@ function setUp({ wants = true, mayCall = true, current = 'background', groupName
       dismiss: async (id: string) => void shown.delete(id),
     },
     bannerCalls: createBannerCalls({
-      incomingCallerIdentity: () => ({ did: caller.get() ?? '' }),
+      incomingCallerIdentity: () => ({ did: caller.get() ?? NOBODY }),
     }),
     callView: (): LocalCallView => ({
       live: null,

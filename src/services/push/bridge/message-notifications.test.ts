@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
 import type { CallRecord, ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createNotifLedger } from '@/services/push/notif-ledger';
@@ -11,7 +12,7 @@ import { createChatSessions } from './chat-sessions';
 import { createMessageNotifications, type MessageNotificationPorts } from './message-notifications';
 import { createNotifyChoices } from './notify-choices';
 
-const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
+const [ANN, BEN] = [canonicalDid('a'.repeat(32)), canonicalDid('b'.repeat(32))] as const;
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();

@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { type NotifyCategory, type PreviewLevel, shouldNotify } from '@/services/push/notify-rules';
 import {
   type NotificationLabel,
@@ -21,7 +22,7 @@ export type NotifyChoices = ReturnType<typeof createNotifyChoices>;
 
 /** Reads which notifications an identity wants. If the settings can't be read, all are shown. */
 export function createNotifyChoices({ identityContext, prefs, contacts }: NotifyChoicesPorts) {
-  const me = (): Did => identityContext.currentIdentity() ?? '';
+  const me = (): Did => identityContext.currentIdentity() ?? NOBODY;
 
   const previewLevel = async (did: Did): Promise<PreviewLevel> =>
     (await prefs.loadCachedNotifyPrefs(did).catch(() => null))?.preview ?? 'sender';

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
@@ -10,7 +11,7 @@ import { createChatSessions } from './chat-sessions';
 import { createNotifyChoices } from './notify-choices';
 import { createPushIntake } from './push-intake';
 
-const [ANN, BEN] = [`did:zq:${'a'.repeat(32)}`, `did:zq:${'b'.repeat(32)}`] as const;
+const [ANN, BEN] = [canonicalDid('a'.repeat(32)), canonicalDid('b'.repeat(32))] as const;
 const SENDER = new Uint8Array(32).fill(1);
 const MESSAGE: ChatMessage = {
   id: rowId(`${'01'.repeat(32)}:7`),

@@ -1,3 +1,4 @@
+import { NOBODY } from '@/lib/received-values';
 import * as notifications from '@/platform/push/notifications';
 import { identityContext } from '@/state/identity-context';
 import { loadCachedNotifyPrefs } from '@/state/notify-prefs';
@@ -5,5 +6,5 @@ import { createPushPresenter } from './create-presenter';
 
 export const pushPresenter = createPushPresenter({
   notifications,
-  notifyPrefs: () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? ''),
+  notifyPrefs: () => loadCachedNotifyPrefs(identityContext.currentIdentity() ?? NOBODY),
 });

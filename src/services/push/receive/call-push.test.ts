@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { callRefLink, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -10,7 +11,7 @@ import {
 } from './call-push';
 import type { PushEnvelope } from './push-envelope';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 const NOW = 1_700_000_000_000;
 
 let calls = 0;

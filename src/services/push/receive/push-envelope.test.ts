@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { pushPullTarget } from '@/services/push/pull-target';
 import { messageRefHex } from '@/services/wire/message-ref';
 import { isCallExpired, type PushEnvelope, parsePushEnvelope } from './push-envelope';
@@ -29,7 +30,7 @@ test('a push is read under both names of its fields, and never guessed at', () =
     [{ kind: '1' }, null],
     [
       { k: '1', r: 'r1', s: BODY.toUpperCase(), sn: ' Ann ', gn: '  ' },
-      { sender: { did: `did:zq:${BODY}`, nickname: 'Ann' } },
+      { sender: { did: canonicalDid(BODY), nickname: 'Ann' } },
     ],
     [{ k: '1', r: 'r1', s: BODY.slice(1), gn: 'Walks' }, { sender: null }],
   ];
@@ -49,7 +50,7 @@ test('a call rings for a minute, and always without a time', () => {
 test('a push leads to the group, else to the sender, else to the device', () => {
   const refOf = (id: { groupId?: Uint8Array }) =>
     messageRefHex({ senderDeviceId: Buffer.from(DEVICE, 'hex'), senderSeq: 3, ...id });
-  const sender = { did: `did:zq:${BODY}` };
+  const sender = { did: canonicalDid(BODY) };
   const inGroup = refOf({ groupId: Buffer.from(GROUP, 'hex') });
   expect(pushPullTarget({ ref: inGroup, sender })).toEqual({ kind: 'group', groupAddrHex: GROUP });
   expect(pushPullTarget({ ref: refOf({}), sender })).toEqual({ kind: 'peer', peerDid: sender.did });

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { acctTag } from '@/services/push/account-tag';
 import { createNotifLedger } from '@/services/push/notif-ledger';
 import { handlePushMessage, type PushReceivePorts } from './push-receiver';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const PUSH = { v: '1', kind: '1', ref: 'ab12', acct: acctTag(ANN), s: 'b'.repeat(32), sn: 'Ben' };
 
 beforeEach(() => {

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { ConferenceState } from '@/services/conference/conference-store';
 import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 import { createIncomingCaller } from './create-incoming-caller';
 import { createMeetingStance } from './meeting-stance';
 import { pushTitleName } from './push-title-name';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 
 const inviteTo = (meetingId: string, more: Partial<PendingConferenceInvite> = {}) =>
   ({

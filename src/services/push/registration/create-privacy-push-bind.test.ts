@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
 import type { GroupIdentity } from '@/services/crypto';
 import { x25519KeyPair } from '@/services/crypto/primitives';
@@ -7,7 +8,7 @@ import { createPrivacyPushBind } from './create-privacy-push-bind';
 import { createDeviceTags } from './device-tag';
 import type { PushBind } from './push-gateway';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 const [WALKS, MASKS] = ['1'.repeat(32), '2'.repeat(32)] as const;
 const DAY = 24 * 60 * 60_000;
 const settled = () => new Promise((resolve) => setImmediate(resolve));

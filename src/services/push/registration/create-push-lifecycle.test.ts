@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createSnapshot } from '@/lib/snapshot';
 import type { AppState } from '@/platform/app-state';
 import { createPushLifecycle } from './create-push-lifecycle';
 import type { RegistrationResult } from './registration-result';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const OWED = 'push.token.unbind.pending.v1';
 const MINUTE = 60_000;
 

@@ -1,6 +1,7 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { receivedDids } from '@/lib/received-values';
 import type { appState } from '@/platform/app-state';
 import { acctTag } from '@/services/push/account-tag';
 import type { createTokenRegistry } from './create-token-registry';
@@ -75,8 +76,7 @@ export function createPushLifecycle(ports: PushLifecyclePorts) {
     if (!(await refreshes)) refreshes = null;
   }
 
-  const readOwed = async (): Promise<Did[]> =>
-    ((await ports.kvGet(PENDING_UNBINDS_KEY)) as Did[] | null | undefined) ?? [];
+  const readOwed = async (): Promise<Did[]> => receivedDids(await ports.kvGet(PENDING_UNBINDS_KEY));
 
   const noteOwed = (did: Did, isOwed: boolean): Promise<void> =>
     inTurn(async () => {

@@ -1,14 +1,14 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { x25519KeyPair } from '@/services/crypto/primitives';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { ServiceError } from '@/services/http/service-error';
 import { createTokenRegistry, type PushTokenState } from './create-token-registry';
 import type { PushTokenEntry } from './push-gateway';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const STATE = `push.token.state.v1.${'a'.repeat(32)}`;
 const PENDING = 'push.token.pending.v1';
 const DEVICE = 'd'.repeat(32);

@@ -4,6 +4,7 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
 import { createQueue } from '@/lib/queue';
+import { receivedDids } from '@/lib/received-values';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { buildEncToken } from './enc-token';
 import type { PushKey, putPushToken } from './push-gateway';
@@ -82,8 +83,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
   const readState = async (did: Did): Promise<PushTokenState | null> =>
     ((await ports.kvGet(stateKey(did))) as PushTokenState | null | undefined) ?? null;
 
-  const readPending = async (): Promise<Did[]> =>
-    ((await ports.kvGet(PENDING_KEY)) as Did[] | null | undefined) ?? [];
+  const readPending = async (): Promise<Did[]> => receivedDids(await ports.kvGet(PENDING_KEY));
 
   const pendingWithout = async (did: Did): Promise<Did[]> =>
     (await readPending()).filter((other) => bodyOf(other) !== bodyOf(did));

@@ -1,14 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid } from '@/lib/did';
 import { createCallEventIngress } from '@/services/call/signals/call-event-ingress';
 import { createCallTerminalStore } from '@/services/call/signals/call-terminal-store';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
+import { didNamed } from '../../../../test/did-named';
 import { createCallSignalIntake } from './call-signal-intake';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
 
 const signal = (type: InboundCallSignal['type']): InboundCallSignal => ({
-  ...{ type, peerDid: 'did:zq:b', fromSelf: false },
+  ...{ type, peerDid: didNamed('b'), fromSelf: false },
   signal: { meetingId: 'm', ts: 1 },
 });
 

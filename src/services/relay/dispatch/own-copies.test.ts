@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { createOwnCopies } from './own-copies';
 
-const PEER = `did:zq:${'02'.repeat(16)}`;
+const PEER = canonicalDid('02'.repeat(16));
 
 test('what another own device wrote is fetched once, and again where that failed', async () => {
   const session = aDeviceSession();

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { type Did, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { type MessageRef, messageRefHex } from '@/services/wire/message-ref';
 
@@ -24,17 +25,15 @@ export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): Recei
   const counterpart = fromSelf ? receiver : sender;
   return {
     message,
-    ownDid: didOf(ownBody),
-    senderDid: didOf(sender),
-    peer: counterpart.length > 0 ? didOf(counterpart) : undefined,
+    ownDid: canonicalDid(bytesToHex(ownBody)),
+    senderDid: canonicalDid(bytesToHex(sender)),
+    peer: receivedDid(bytesToHex(counterpart)),
     fromSelf,
     toSelf: equals(receiver, ownBody),
     deviceHex: bytesToHex(deviceId),
     ref: messageRefHex({ senderDeviceId: deviceId, senderSeq: seq }),
   };
 }
-
-const didOf = (body: Uint8Array): Did => normalizeDid(bytesToHex(body));
 
 /**
  * Decodes a message, or logs why that isn't possible and returns undefined. Damaged bytes stay

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid } from '@/lib/did';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
@@ -10,7 +11,7 @@ import { JOURNAL_TERMINAL_MS, type PendingReason } from './protocol-policy';
 import type { RelayEnvelope } from './relay-envelope';
 
 const PEER_HEX = 'ff'.repeat(16);
-const PEER = `did:zq:${PEER_HEX}`;
+const PEER = canonicalDid(PEER_HEX);
 const DEVICE_HEX = '04'.repeat(16);
 const ownDid = Uint8Array.from(Buffer.from(BODY, 'hex'));
 const session = aDeviceSession();

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { afterOpenPages, withOpenPage } from './open-pages';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 
 function setUp() {
   vi.useFakeTimers();
@@ -15,8 +16,8 @@ function setUp() {
   };
   return {
     merged,
-    live: (peer: string, name: string, ms: number) => afterOpenPages([peer], () => merge(name, ms)),
-    page: (peer: string, name: string, ms: number) =>
+    live: (peer: Did, name: string, ms: number) => afterOpenPages([peer], () => merge(name, ms)),
+    page: (peer: Did, name: string, ms: number) =>
       withOpenPage([peer], async ({ noteOpened, turn }) => {
         noteOpened();
         await turn();

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { createBreather } from '@/lib/breather';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -236,7 +236,7 @@ export function selectDeliveredReceiptTargets(
   for (const message of messages) {
     const { sender, deviceId, seq, messageType, plaintext, hlc, timestamp } = message;
     const peer = bytesToHex(sender);
-    const peerDid = normalizeDid(peer);
+    const peerDid = canonicalDid(peer);
     const { isAcknowledged } = messageKind(messageType);
     if (!plaintext || !isAcknowledged || peer === ownHex || !allows(peerDid)) continue;
     const address = senderAddress(message);

@@ -1,11 +1,13 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { receivedDid } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
   type AckMark,
   type Bundle,
+  DID_BYTES,
   decodeBundle,
   encodeBundle,
   type HelloParams,
@@ -73,12 +75,13 @@ export const journalIdOf = ({
   `${bytesToHex(sender)}/${bytesToHex(deviceId)}:${seq}`;
 
 /**
- * The other party of the conversation that the message belongs to. Empty if the message names none.
+ * The other party of the conversation that the message belongs to. The sender if the message names
+ * no receiver.
  */
 export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHex): Did {
   const senderHex = bytesToHex(sender);
-  const body = senderHex === ownHex ? bytesToHex(receiver) : senderHex;
-  return body && normalizeDid(body);
+  const other = senderHex === ownHex ? receivedDid(bytesToHex(receiver)) : undefined;
+  return other ?? canonicalDid(senderHex);
 }
 
 const DEVICE_ID_LENGTH = 16;
@@ -95,6 +98,7 @@ export function receivedDeviceId(id: Uint8Array = new Uint8Array()): Uint8Array 
  */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
+  if (sender.length !== DID_BYTES) throw new CodedError('ERR_WIRE_FORMAT', 'no sender');
   return {
     sender,
     receiver,

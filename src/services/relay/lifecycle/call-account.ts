@@ -1,5 +1,5 @@
-import { didHex, normalizeDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
@@ -38,11 +38,11 @@ export function createCallAccount(ports: CallAccountPorts) {
      */
     follow(own: DeviceSession | null): void {
       callRefs.bindCallRefLinkAccount(own?.did ?? null);
-      meetingAnswers.bindMeetingAnswers(own?.did ?? '', own?.deviceId ?? '');
+      meetingAnswers.bindMeetingAnswers(own?.did ?? NOBODY, own?.deviceId ?? '');
     },
 
     async start(own: DeviceSession): Promise<void> {
-      await callEvents.activateAccount(normalizeDid(didHex(own.did)));
+      await callEvents.activateAccount(own.did);
       ports.signaling.reset();
       meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
       await meetingAnswers.restoreMeetingAnswers(ports.kv, own.signedInAt);

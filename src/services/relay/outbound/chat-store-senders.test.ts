@@ -33,11 +33,12 @@ function setUp() {
   return { slots, asked, ...createChatStoreSenders(ports as never) };
 }
 
+const BEN = `did:zq:${'b'.repeat(32)}`;
 const hlc = { l: 1, c: 0 };
 const chat = { did: 'did', messages: [] };
 
 test.each([
-  ['MessageSender', ['did', 'hi', { reuseSeq: 4 }], ['send', 'did', 'hi', { reuseSeq: 4 }]],
+  ['MessageSender', [BEN, 'hi', { reuseSeq: 4 }], ['send', BEN, 'hi', { reuseSeq: 4 }]],
   ['GroupMessageSender', ['g', 'hi', { reuseSeq: 4 }], ['sendGroup', 'g', 'hi', { reuseSeq: 4 }]],
   [
     'ReactionSender',

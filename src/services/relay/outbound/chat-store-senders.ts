@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import type * as PrefNotice from '@/services/account/pref-notice';
 import type * as ContactService from '@/services/contacts/contact-service';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
@@ -42,7 +42,7 @@ export function createChatStoreSenders(ports: ChatStoreSendersPorts) {
   const { chatStore, contactService, prefNotice, sending, groups, lifecycle, recovery } = ports;
 
   function bindSenders(): void {
-    chatStore.setMessageSender(sending.send);
+    chatStore.setMessageSender((peer, ...message) => sending.send(canonicalDid(peer), ...message));
     contactService.setBlockChangedNotifier((did) =>
       sending.sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_BLOCKS),
     );

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { decodeEnvelope } from '@/services/relay/content-envelope';
@@ -8,7 +9,7 @@ import type { SendOptions } from '@/services/relay/plaintext-sender';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createSideWires } from './side-wires';
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 const DEVICE = 'd'.repeat(32);
 
 beforeEach(() => {

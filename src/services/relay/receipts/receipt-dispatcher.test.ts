@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { decodeReceipt } from '@/services/chat/codecs/payloads';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createReceiptDispatcher } from './receipt-dispatcher';
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 const DEVICE = 'd'.repeat(32);
 const SENT = { seq: 1, hlc: { l: 1, c: 0 } };
 const upTo = (seq: number) => [{ deviceHex: DEVICE, seq }];
@@ -31,7 +32,7 @@ function setUp() {
     ...createReceiptDispatcher({ ...ports, account: ports, chats: ports, receipts: ports }),
     fail: () => ports.sendPlaintext.mockRejectedValueOnce(failure),
     signInAsOther: () => {
-      session = aDeviceSession(`did:zq:${'e'.repeat(32)}`);
+      session = aDeviceSession(canonicalDid('e'.repeat(32)));
     },
     signInAgain: () => {
       session = first;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { journalBatch } from '@/services/relay/inbound/journal/pending-inbound-dao';
@@ -12,7 +13,7 @@ import {
   storeReceiptCache,
 } from './receipt-ledger';
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 const DEVICE = 'd'.repeat(32);
 
 let identities = 0;

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { nextTurn } from '@/platform/next-turn';
 import { aDeviceSession, BODY, DID } from '@/services/e2ee/device-session-fixture';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
@@ -11,10 +12,10 @@ vi.mock('./receive-once');
 vi.mock('@/lib/wait');
 vi.mock('@/services/relay/inbound/gate/inbound-gate', () => ({ hasBufferedSelfSync: () => true }));
 
-const [BEN, CEM, DAN] = ['b', 'c', 'd'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
+const [BEN, CEM, DAN] = ['b', 'c', 'd'].map((digit) => canonicalDid(digit.repeat(32))) as [
+  Did,
+  Did,
+  Did,
 ];
 const END = { messages: [], nextCursor: undefined, reachedEnd: true };
 const ownDid = hexToBytes(BODY);
@@ -137,7 +138,7 @@ test.each(['ends well', 'fails'])(
 test('contacts without a chat are pulled, also those who are added later', async () => {
   const { run, pullNewContacts, pulled, getContacts, contactsReady, listStrangers } = setUp();
   const contact = (did: string, state = 'single') => ({ did, state });
-  const later = `did:zq:${'e'.repeat(32)}`;
+  const later = canonicalDid('e'.repeat(32));
   listStrangers.mockResolvedValue([]);
   contactsReady.mockImplementation(async () => {
     getContacts.mockReturnValue([contact(BEN), contact(DAN), contact(CEM, 'blocked')]);

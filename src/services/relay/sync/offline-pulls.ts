@@ -1,7 +1,7 @@
 import type { MessageApi } from '@/core/message-api';
 import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -173,7 +173,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const added = contactsOf(session).filter((body) => !known.has(body));
     for (const body of added) known.add(body);
     await runPool(added, SYNC_CONCURRENCY, (body) => {
-      const peer = normalizeDid(body);
+      const peer = canonicalDid(body);
       const log = logFailure('[relay-service] 拉取失败 peer=', { peer });
       return pullPeer(peer, did16(session.did)).catch(log);
     });
@@ -199,7 +199,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       // Stops if this sync was replaced by another one, for example after a return to the app. That
       // one pulls the messages of all peers again.
       if (!isCurrent() || !account.sameAccount(session)) return;
-      const peer = normalizeDid(body);
+      const peer = canonicalDid(body);
       const startedAt = nowMonotonic();
       noteTimeline('peerStart');
       try {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
+import { bytesToB64 } from '@/services/store/bytes';
 import { playStores, refuse } from '@/services/store/servers-fixture';
 import { createReactionReconcile } from './reaction-reconcile';
 
@@ -64,7 +65,10 @@ test('an answer without a list of reactions counts as none', async () => {
 });
 
 test('reactions are taken in like messages; those of groups by the groups', async () => {
-  const reaction = { sender: 'uw==', messageId: { senderDeviceId: '3Q==', senderSeq: '3' } };
+  const reaction = {
+    sender: bytesToB64(new Uint8Array(16).fill(0xbb)),
+    messageId: { senderDeviceId: '3Q==', senderSeq: '3' },
+  };
   const { reconcileReactions, mergeGroupReaction, asked } = setUp(() => ({
     reactions: [reaction],
   }));

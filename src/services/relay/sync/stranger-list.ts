@@ -9,7 +9,7 @@ import {
   resolveStoreForDid,
   withRouteSelfHeal,
 } from '@/services/store/store-route';
-import { didFrom, wireDid } from '@/services/store/wire-did';
+import { didsFrom, wireDid } from '@/services/store/wire-did';
 
 /** Asks the store who has written to this user without being one of their contacts. */
 export async function listStrangers(): Promise<Did[]> {
@@ -24,7 +24,7 @@ export async function listStrangers(): Promise<Did[]> {
       return { did: wireDid(did), ...wireProof(session, now, ...signed) };
     });
 
-  const { strangerList = [] } = await withRouteSelfHeal(
+  const { strangerList } = await withRouteSelfHeal(
     () => invalidateSwarmCache('receiver', didHex(did)),
     () => timed('strangersResolve', () => resolveStoreForDid(did)),
     (store) =>
@@ -37,5 +37,5 @@ export async function listStrangers(): Promise<Did[]> {
         ),
       ),
   );
-  return strangerList.map((body) => didFrom(body));
+  return didsFrom(strangerList);
 }

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
-import type { Did } from '@/lib/did';
+import { type Did, didsIn } from '@/lib/did';
 import { hostRemove, hostToggleMute } from '@/services/conference/conference-host';
 import {
   applyConferenceLocalMute,
@@ -33,9 +33,9 @@ export function useConferenceMembers({ conference, joined, isHost, showToast }: 
   useEffect(() => setConferenceViewMode(stageDid ? 'stage' : 'list', stageDid), [stageDid]);
 
   const others = members.flatMap(({ did, isSelf }) => (isSelf ? [] : did));
-  const people = joined ? [...new Set(others)].sort().join('\0') : '';
+  const people = joined ? [...new Set(others)].sort().join() : '';
   useEffect(() => {
-    if (people) warmPeerCards(people.split('\0'));
+    if (people) warmPeerCards(didsIn(people));
   }, [people]);
 
   async function tell(done: Promise<HostResult>): Promise<void> {

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { setAppState } from '@/platform/app-state.node';
 import { createKeyRecoveries } from './key-recoveries';
 
-const ANN = `did:zq:${'a1'.repeat(16)}` as const;
+const ANN = canonicalDid('a1'.repeat(16));
 const GROUP = 'a'.repeat(32);
 
 afterEach(() => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
@@ -11,7 +12,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 
 function setUp() {
   let current = aDeviceSession();
@@ -40,7 +41,7 @@ function setUp() {
     };
     return send().catch(() => {});
   };
-  const signIn = (did: string) => {
+  const signIn = (did: Did) => {
     current = aDeviceSession(did);
   };
   return { epochs, sent, write, signIn, removal, network, store };

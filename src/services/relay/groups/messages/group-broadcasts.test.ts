@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { noteOwedLine } from '@/services/groups/normal/owed-lines';
 import { createGroupBroadcasts } from './group-broadcasts';
 
-const session = { did: `did:zq:${'b2'.repeat(16)}`, deviceId: 'dd'.repeat(16) };
+const session = { did: canonicalDid('b2'.repeat(16)), deviceId: 'dd'.repeat(16) };
 
 function setUp() {
   vi.spyOn(console, 'warn').mockReturnValue();

@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { groupAddr } from '@/services/relay/addresses';
 import { loadCursor } from '@/services/relay/sync/pull-cursors';
@@ -15,7 +16,7 @@ vi.mock('@/services/store/stored-messages', async (original) => ({
 }));
 vi.mock('@/services/store/store-route', () => ({ resolveStoreForSession: async () => 'store' }));
 
-const session = { did: `did:zq:${'c3'.repeat(16)}`, deviceId: 'dd'.repeat(16) };
+const session = { did: canonicalDid('c3'.repeat(16)), deviceId: 'dd'.repeat(16) };
 const cursorOf = (page: number) => ({
   hlc: 'A'.repeat(14),
   senderDeviceId: 'A'.repeat(22),

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-time';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { createLiveTextReview } from './live-text-review';
 
-const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => `did:zq:${hex.repeat(16)}`);
+const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => canonicalDid(hex.repeat(16)));
 
 /** Ann's group. Its store has kept only the texts in `kept`. */
 function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {}) {

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { noteMuteAll } from '@/services/groups/device-store/known-mutes';
@@ -28,7 +30,7 @@ vi.mock('@/services/groups/requests/group-roster', () => ({
 
 const KEY = new Uint8Array(32).fill(7);
 const [ann, ben, cat, dan, eve] = ['a1', 'b2', 'c3', 'd4', 'ee'].map(aSigner);
-const READER = `did:zq:${'d4'.repeat(16)}`;
+const READER = canonicalDid('d4'.repeat(16));
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -229,7 +231,7 @@ test('the app speaks through the owner, and of a meeting through its host', asyn
   for (const person of [ben, ann]) await reader.process(await write(person, line));
   expect(texts).toEqual(['Ben is gone']);
 
-  const hostDid = ben?.signer.did ?? '';
+  const hostDid = ben?.signer.did ?? NOBODY;
   const details = { durationSec: 5, participants: 2, mediaType: 'audio' } as const;
   const record = frameMeetingRecord({ kind: 'ended', hostDid, ...details });
   for (const person of [ann, ben]) await reader.process(await write(person, record));

@@ -133,7 +133,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     const receipt = await parseGroupReceipt(message, accountKeyOf);
     checkAccount(to);
     if (!receipt) return leaveOut();
-    if (receipt.groupId === groupId && receipt.senderDidHex !== bodyOf(to.session.did)) {
+    if (receipt.groupId === groupId && receipt.senderDid !== to.session.did) {
       chats.markGroupSentRead(groupId, receipt.marks);
     }
     return 'done';
@@ -151,12 +151,13 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       return isReceiptOfUse(groupId, message) ? applyReceipt(groupId, message, to) : 'done';
     }
     const { accountKeyOf, leaveOut } = createKeyLookUp(message, to);
-    const received = await groupTransport.parseGroupMessage(message, bodyOf(did), accountKeyOf);
+    const received = await groupTransport.parseGroupMessage(message, did, accountKeyOf);
     checkAccount(to);
     if (received.status === 'dropped') return leaveOut();
     if (received.status === 'held') return hold(groupId, received.keyEpoch, message, sender, did);
     const { item } = received;
-    to.deps.proveAccountIk(item.senderDidHex);
+    const sentBy = bodyOf(item.senderDid);
+    to.deps.proveAccountIk(sentBy);
     // Whether a member's message uses the id of this phone. A message is named by its device and
     // number, so a member could use up the names of this phone's next texts, which could then be
     // neither edited nor reacted to.
@@ -164,7 +165,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     if (item.rawGroupId !== groupId || isForged) return 'done';
     const outcome = await merge(item, sender, source);
     if (outcome === 'done') return outcome;
-    return { doubt: { sender: item.senderDidHex, word: { mutedAt: item.ts } } };
+    return { doubt: { sender: sentBy, word: { mutedAt: item.ts } } };
   }
 
   return {

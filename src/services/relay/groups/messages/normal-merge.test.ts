@@ -10,7 +10,13 @@ test('a member may invite the group to a meeting, but not ring everybody for a c
     account: { session: () => ({ did: 'did:zq:me' }) },
     groupStore: { getMyGroup: () => ({}) },
   } as never);
-  const item = { rawGroupId: 'ab'.repeat(16), id: '1', ts: 1, senderDidHex: 'b2', fromMe: true };
+  const item = {
+    rawGroupId: 'ab'.repeat(16),
+    id: '1',
+    ts: 1,
+    senderDid: `did:zq:${'b2'.repeat(16)}`,
+    fromMe: true,
+  };
   const send = (messageType: number) =>
     merge({ ...item, messageType } as never, { role: 'member' } as never, 'store');
 

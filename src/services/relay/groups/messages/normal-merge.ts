@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, normalizeDid } from '@/lib/did';
+import { bodyOf } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -61,33 +61,33 @@ export function createNormalMerge({
 }: NormalMergePorts) {
   const isSilenced = createSilencedTexts({ account, groupStore, normalGroups });
 
-  function applyEdit({ rawGroupId, raw, order, senderDidHex }: NormalGroupItem): void {
+  function applyEdit({ rawGroupId, raw, order, senderDid }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 EDIT 解析失败:');
     const edit = decodeOrLog(() => decodeEdit(raw, { hlc: order }), log);
     if (!edit) return;
     const { id, anchor, text, editedAt, preview } = edit;
-    const editor = { did: normalizeDid(senderDidHex), deviceHex: anchor.deviceHex };
+    const editor = { did: senderDid, deviceHex: anchor.deviceHex };
     chats.applyIncomingGroupEdit(rawGroupId, id, text, editedAt, editor, preview);
   }
 
-  function applyReaction({ rawGroupId, raw, fromMe, senderDidHex }: NormalGroupItem): void {
+  function applyReaction({ rawGroupId, raw, fromMe, senderDid }: NormalGroupItem): void {
     const log = logFailure('[merge] 群 REACTION 解析失败:');
     const reaction = decodeOrLog(() => decodeReaction(raw), log);
     if (!reaction) return;
     const { id, emoji, change } = reaction;
-    const actor = fromMe ? 'me' : senderDidHex;
+    const actor = fromMe ? 'me' : bodyOf(senderDid);
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
   async function mergeCall(item: NormalGroupItem, source: GroupSource): Promise<void> {
     const session = account.session();
     if (!session) throw new Error('[call-ingress] group event arrived without an active account');
-    const { rawGroupId: groupId, id: ref, messageType, raw, fromMe, senderDidHex } = item;
+    const { rawGroupId: groupId, id: ref, messageType, raw, fromMe, senderDid } = item;
     if (isCallMessageType(messageType)) {
       // A one-to-one call in a group would let all members' phones ring at once.
       return console.warn('[merge] 群里不收一对一呼叫信令,已丢弃 id=', ref);
     }
-    const origin = { peerDid: normalizeDid(senderDidHex), fromSelf: fromMe, groupId };
+    const origin = { peerDid: senderDid, fromSelf: fromMe, groupId };
     const context = { accountDid: session.did, ref, source, receivedAt: serverTimeNow() };
     await calls.handleInboundSettled({ messageType, plaintext: raw, ...origin, context });
   }
@@ -108,14 +108,14 @@ export function createNormalMerge({
     { role }: Speaker,
     source: GroupSource,
   ): Promise<void> {
-    const { rawGroupId: groupId, id, text, ts, order, senderDidHex, fromMe } = item;
+    const { rawGroupId: groupId, id, text, ts, order, senderDid, fromMe } = item;
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
     const line = parseGroupSystem(text);
     // Drops a meeting's record that isn't from its host, and a system line that isn't from the
     // group's owner, because every member could send one.
     const isForged = meeting
-      ? bodyOf(meeting.hostDid) !== bodyOf(senderDidHex)
+      ? bodyOf(meeting.hostDid) !== bodyOf(senderDid)
       : line !== null && role !== 'owner';
     if (isForged) console.warn('[merge] 发送者无权发此群系统消息,已丢弃 id=', id);
     else if (meeting) {
@@ -124,9 +124,8 @@ export function createNormalMerge({
     } else if (line !== null) {
       await mergeLine(groupId, { ...place, text: line });
     } else {
-      const author = { senderDid: normalizeDid(senderDidHex), fromMe };
       const isLive = source === 'waku';
-      chats.appendIncomingGroupMessage(groupId, { ...place, text, ...author, isLive });
+      chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe, isLive });
     }
   }
 
@@ -135,7 +134,7 @@ export function createNormalMerge({
     sender: Speaker,
     source: GroupSource,
   ): Promise<Merged> {
-    const { rawGroupId: groupId, messageType, ts, id, senderDidHex } = item;
+    const { rawGroupId: groupId, messageType, ts, id, senderDid } = item;
     const { role } = sender;
     // If the user has left the group meanwhile, the message would bring the conversation back.
     if (!groupStore.getMyGroup(groupId) || isBeforeVisibleFrom(groupId, ts)) return 'done';
@@ -147,7 +146,7 @@ export function createNormalMerge({
     // A live text is left out if its sender is muted now. A stored one may be older than the mute,
     // so `isSilenced` compares the times.
     else if (source === 'waku' && isMutedIn(groupStore, groupId, sender)) return 'muted';
-    else if (source === 'store' && (await isSilenced({ groupId, senderDidHex, role, ts }))) {
+    else if (source === 'store' && (await isSilenced({ groupId, senderDid, role, ts }))) {
       return 'muted';
     } else if (isAnyCallMessageType(messageType)) await mergeCall(item, source);
     else await mergeText(item, sender, source);

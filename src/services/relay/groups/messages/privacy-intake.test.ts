@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { genGk } from '@/services/crypto/social-crypto';
@@ -21,7 +22,7 @@ vi.mock('@/services/groups/requests/privacy-group-roster', () => ({
   getPrivacyRoster: vi.fn(async () => ({ count: 0, members: [] })),
 }));
 
-const ME = `did:zq:${'c3'.repeat(16)}`;
+const ME = canonicalDid('c3'.repeat(16));
 const KEY = new Uint8Array(32).fill(7);
 const [own, ben, cat, eve] = [genGk(), genGk(), genGk(), genGk()];
 const hexOf = ({ sign }: typeof own) => bytesToHex(sign.publicKey);

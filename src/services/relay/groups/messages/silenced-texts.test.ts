@@ -59,7 +59,7 @@ async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'm
     },
     normalGroups: { refreshGroupState },
   } as never);
-  const isSilencedAt = (ts: number) => isSilenced({ groupId, senderDidHex: bodyOf(BEN), role, ts });
+  const isSilencedAt = (ts: number) => isSilenced({ groupId, senderDid: bodyOf(BEN), role, ts });
   return { isSilencedAt, refreshGroupState };
 }
 

@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type DidHex, normalizeDid } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { wasMuteKnown } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -9,7 +9,7 @@ export type SilencedTextsPorts = Pick<GroupFlowPorts, 'account' | 'groupStore' |
 
 interface StoredText {
   groupId: string;
-  senderDidHex: DidHex;
+  senderDid: Did;
   role: GroupMember['role'];
   ts: number;
 }
@@ -35,10 +35,10 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
    * Whether a text from the group's store must stay hidden, because its sender was muted. Fails if
    * the store doesn't say who is muted, so that the text is pulled again later.
    */
-  return async function isSilenced({ groupId, senderDidHex, role, ts }: StoredText) {
+  return async function isSilenced({ groupId, senderDid, role, ts }: StoredText) {
     const did = account.session()?.did;
     if (!did) return false;
-    const author = { memberRef: normalizeDid(senderDidHex), role };
+    const author = { memberRef: senderDid, role };
     const isKnown = () => wasMuteKnown(did, groupId, author, ts);
     if (!(await isKnown())) return false;
     if ((lookedAt.get(groupId) ?? 0) <= ts) {
@@ -47,7 +47,7 @@ export function createSilencedTexts({ account, groupStore, normalGroups }: Silen
       if (verdict === 'unknown') throw new Error('unable to check whether a mute has ended');
       lookedAt.set(groupId, now);
     }
-    const member = memberIn(groupStore.getGroupMembers(groupId), senderDidHex);
+    const member = memberIn(groupStore.getGroupMembers(groupId), senderDid);
     return isMutedIn(groupStore, groupId, member ?? author, ts) && isKnown();
   };
 }

@@ -1,4 +1,4 @@
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { PreKeyBundle } from '@/services/crypto';
 import { type PeerDeviceAddress, peerDeviceAddress } from '@/services/relay/inbound/relay-envelope';
@@ -35,7 +35,7 @@ function createCertifiedDevices(ports: CertifiedDevicesPorts) {
   const foreign = new Set<PeerDeviceAddress>();
 
   async function read(peer: DidHex, deviceHex: string): Promise<void> {
-    const did = normalizeDid(peer);
+    const did = canonicalDid(peer);
     // Checks first whether the person has this device. `getPrekeyBundle` uses up one-time prekeys
     // of all their devices, so a made-up device id must not lead to it.
     const devices = await ports.listDevices(did);

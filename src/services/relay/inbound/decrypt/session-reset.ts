@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type DidHex, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type DidHex } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { encodeReceipt } from '@/services/chat/codecs/payloads';
 import { readSession, retireSession } from '@/services/e2ee/ratchet-store';
@@ -43,7 +43,7 @@ export function createSessionReset({ account, owed, sendPlaintext }: SessionRese
     rehandshakeAt.set(address, now);
 
     try {
-      await sendPlaintext(normalizeDid(peer), encodeReceipt([]), {
+      await sendPlaintext(canonicalDid(peer), encodeReceipt([]), {
         messageType: MSG_TYPE.DELIVERED,
         allowHandshake: true,
       });

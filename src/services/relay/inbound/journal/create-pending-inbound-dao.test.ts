@@ -5,7 +5,7 @@ import type { AccountDb } from '@/state/db/create-account-db';
 import { runMigrations } from '@/state/db/run-migrations';
 import { createPendingInboundDao, type NewPendingInboundItem } from './create-pending-inbound-dao';
 
-const PEER = 'did:zq:aa';
+const PEER = `did:zq:${'a'.repeat(32)}`;
 
 let files = 0;
 let db: AccountDb;

@@ -1,5 +1,5 @@
-import { type Did, type DidHex, normalizeDid } from '@/lib/did';
-import { storedMessageName } from '@/lib/received-values';
+import type { Did, DidHex } from '@/lib/did';
+import { NOBODY, receivedDid, storedMessageName } from '@/lib/received-values';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -56,7 +56,7 @@ export const nameInChat = ({
 
 interface PendingHeadRow {
   id: string;
-  peer_did: Did;
+  peer_did: string;
   sender_hex: DidHex;
   device_hex: string;
   seq: number;
@@ -168,7 +168,7 @@ export function createPendingInboundDao({
       sender: DidHex,
       deviceHex: string,
     ): Promise<PendingHead[]> =>
-      list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], normalizeDid(sender)),
+      list(db, 'sender_hex = ? AND device_hex = ?', [sender, deviceHex], receivedDid(sender)),
 
     listPendingByPeer: (db: AccountDb, peer: Did): Promise<PendingHead[]> =>
       list(db, 'peer_did = ?', [peer], peer || undefined),
@@ -293,7 +293,7 @@ export function createPendingInboundDao({
           [sender, deviceHex],
         );
         return row?.n ?? 0;
-      }, normalizeDid(sender)),
+      }, receivedDid(sender)),
   };
 }
 
@@ -315,7 +315,7 @@ function commonPeer(items: readonly Pick<PendingHead, 'peerDid'>[]): Did | undef
 
 const headOf = (row: PendingHeadRow): PendingHead => ({
   id: row.id,
-  peerDid: row.peer_did,
+  peerDid: receivedDid(row.peer_did) ?? NOBODY,
   senderHex: row.sender_hex,
   deviceHex: row.device_hex,
   seq: row.seq,

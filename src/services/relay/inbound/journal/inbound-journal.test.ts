@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import {
@@ -16,7 +17,7 @@ import type {
 } from './create-pending-inbound-dao';
 import { createInboundJournal } from './inbound-journal';
 
-const PEER = `did:zq:${'02'.repeat(16)}`;
+const PEER = canonicalDid('02'.repeat(16));
 const ownDid = Uint8Array.from(Buffer.from(BODY, 'hex'));
 const session = aDeviceSession();
 

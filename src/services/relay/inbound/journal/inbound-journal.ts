@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
-import { type Did, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isPassing } from '@/services/http/refusals';
@@ -94,7 +94,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       const [peer, ...others] = new Set(received.map((each) => counterpartOf(each, ownHex)));
       const known = await journal.existingMessageIds(
         received.map((message) => headOf(message, ownHex)),
-        others.length === 0 && peer ? peer : undefined,
+        others.length === 0 ? peer : undefined,
       );
       const fresh = received.filter((message) => !known.includes(journalIdOf(message)));
       const gens = await sessionGens(fresh);
@@ -132,8 +132,8 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       if (message.plaintext && !isPassing(error)) {
         const ownHex = bytesToHex(ownDid);
         await store
-          .open(normalizeDid(ownHex))
-          ?.noteMergeFailure(id, counterpartOf(message, ownHex) || undefined)
+          .open(canonicalDid(ownHex))
+          ?.noteMergeFailure(id, counterpartOf(message, ownHex))
           .catch(() => {});
       }
       return false;
@@ -153,7 +153,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const session = account.session();
     const isRequest = message.messageType === MSG_TYPE.GROUP_KEY_REQ && message.plaintext;
     if (!isRequest || !session) return merge();
-    return withKeyRequests(session, normalizeDid(bytesToHex(message.sender)), (once) =>
+    return withKeyRequests(session, canonicalDid(bytesToHex(message.sender)), (once) =>
       once(journalIdOf(message), merge),
     );
   }

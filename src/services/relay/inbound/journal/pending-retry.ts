@@ -1,7 +1,7 @@
 import { chatPendingInbound } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-time';
 import { createBreather } from '@/lib/breather';
-import { type DidHex, normalizeDid } from '@/lib/did';
+import { canonicalDid, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import {
   loadArchive,
@@ -71,7 +71,7 @@ async function retry(
   sender: DidHex,
   deviceHex: string,
 ): Promise<RetryOutcome> {
-  const journal = await chatPendingInbound().open(normalizeDid(deps.selfDidHex));
+  const journal = await chatPendingInbound().open(canonicalDid(deps.selfDidHex));
   const listed = await journal?.listByDevice(sender, deviceHex).catch(() => []);
   const rows = (listed ?? []).filter(({ isOpened }) => !isOpened);
   const none = { recovered: [], stillPending: rows.length, maxTries: 0, hopeless: [] };

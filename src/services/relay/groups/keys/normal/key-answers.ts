@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { t } from '@/i18n/i18n';
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
@@ -117,7 +117,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
     // Somebody who asks this user directly wants to find out whether this user belongs to the
     // group.
     if (await getGk(session.did, groupId)) return;
-    const requester = normalizeDid(bytesToHex(sender));
+    const requester = canonicalDid(bytesToHex(sender));
     const isAnswered = await answer(session, groupId, requester, epoch);
     if (!account.sameAccount(session)) return;
     if (isOwner(groupId) && (isAnswered || epoch !== undefined)) {

@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-time';
-import { bodyOf, type Did, normalizeDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { whileCurrent } from '@/lib/while-current';
@@ -11,8 +11,11 @@ import {
   applyAnnouncement,
   holdAnnouncementKey,
 } from '@/services/groups/announcements/announcement-reader';
+import { isKeyTaken } from '@/services/groups/keys/derive-key';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
+import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
 import {
   isKeyDisputed,
   keysToTry,
@@ -24,6 +27,7 @@ import {
 import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { checkGroupMember, getGroup } from '@/services/groups/requests/group-requests';
+import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
@@ -100,9 +104,17 @@ export function createKeyIngest(
   async function mayGive(self: Did, sender: Did, group: GroupRecord, frame: KeyDistFrame) {
     const { groupId, keyEpoch } = frame;
     if (bodyOf(sender) === bodyOf(group.ownerDid)) return true;
-    const isWanted = await mayGiveKey(self, groupId, keyEpoch, giverOf(sender, self));
+    const giver = giverOf(sender, self);
     const isReal = GROUP_KEY_STEP ? keyEpoch <= group.keyEpoch : keyEpoch === group.keyEpoch;
-    return isWanted && isReal && (await checkGroupMember(groupId, sender)).isMember;
+    // The first key belongs to epoch 0. One for epoch 1 is made up, and would count as newer.
+    if (!isReal || keyEpoch === 1) return false;
+    if (!(await mayGiveKey(self, groupId, keyEpoch, giver))) return false;
+    if (!(await checkGroupMember(groupId, sender)).isMember) return false;
+    if (!GROUP_KEY_STEP || (await heldGroupKeys(self, groupId)).length === 0) return true;
+    const isOwner = bodyOf(group.ownerDid) === bodyOf(self);
+    const isJoinEpoch = joinEpochsOf(await listMembers(groupId));
+    const joins = { kind: 'normal', isOwner, isJoinEpoch } as const;
+    return isKeyTaken(self, groupId, { epoch: keyEpoch, key: frame.key }, giver, joins);
   }
 
   /**
@@ -157,7 +169,7 @@ export function createKeyIngest(
       if (!session || !frame) return;
       const { did: self } = session;
       const { groupId, keyEpoch, announcement } = frame;
-      const sender = normalizeDid(bytesToHex(senderBody));
+      const sender = canonicalDid(bytesToHex(senderBody));
       const entry = `${self}/${groupId}/${keyEpoch}/${bytesToHex(frame.key)}`;
 
       await whileCurrent(

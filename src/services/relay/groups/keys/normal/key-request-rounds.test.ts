@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createKeyRequestRounds } from './key-request-rounds';
 
-const [ANN, BEN] = ['did:zq:aa', 'did:zq:bb'];
+const [ANN, BEN] = ['aa', 'bb'].map((digits) => `did:zq:${digits.repeat(16)}`) as [string, string];
 
 function setUp() {
   const stored = new Map<string, unknown>();
@@ -57,7 +57,7 @@ test('who could not be asked, or was asked for something else, is asked at once'
 
 test('while nobody answers, everybody else is asked too, ever more rarely and once', async () => {
   const { clock, open, ask } = setUp();
-  const others = Array.from({ length: 12 }, (_, index) => `did:zq:c${index}`);
+  const others = Array.from({ length: 12 }, (_, index) => `did:zq:${`${index}`.padStart(32, 'c')}`);
   const look = () => {
     clock.now += 20_000;
     return ask('3', { others });

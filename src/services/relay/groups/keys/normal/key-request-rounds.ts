@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-time';
-import { type Did, type DidHex, didHex, normalizeDid } from '@/lib/did';
+import { canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
@@ -94,7 +94,7 @@ export function createKeyRequestRounds(
           if (!(await isWanted())) break;
 
           wasTried = true;
-          if (!(await send(normalizeDid(target)))) continue;
+          if (!(await send(canonicalDid(target)))) continue;
           const delay = Math.min(last ? 2 * last.delay : firstDelayMs, longestDelayMs);
           state[kind] = { ...state[kind], [target]: { sentAt: now(), delay } };
           await storage

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
+import type { Did } from '@/lib/did';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
@@ -48,7 +49,7 @@ export function createKeyUpkeep(ports: KeyUpkeepPorts) {
    * For a device of the group's owner that lacks a group key: asks the owner's other devices and
    * the members for it. If nobody has sent it after several attempts, makes a new key.
    */
-  async function recoverOwnKey(did: string, groupId: string): Promise<void> {
+  async function recoverOwnKey(did: Did, groupId: string): Promise<void> {
     await recoveries.noteMiss(did, groupId);
     requests.maybeSendPrivacyKeyReq(groupId);
     recoveries.noteAttempt(groupId);

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
@@ -67,7 +68,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     await step(handOut(did, groupId));
   }
 
-  async function handOut(did: string, groupId: string): Promise<void> {
+  async function handOut(did: Did, groupId: string): Promise<void> {
     await sealing.sealPrivacyKeys(groupId, 'everybody');
     await settleOwedRotation(did, groupId);
     void announcements.resealAnnouncementIfNeeded(did, groupId, true);
