@@ -17,6 +17,19 @@ test('only a button closes a dialog', async () => {
   await expect.element(page.getByText('完成')).not.toBeInTheDocument();
 });
 
+test('an Arabic sentence ends on the left', () => {
+  showAlert('تم', 'ارجع لاحقًا.', [{ label: 'OK' }]);
+  const text = document.querySelector('dialog p')?.firstChild as Text;
+  const [first, last] = [0, text.length - 1].map((at) => {
+    const letter = document.createRange();
+    letter.setStart(text, at);
+    letter.setEnd(text, at + 1);
+    return letter.getBoundingClientRect().x;
+  });
+  expect(last).toBeLessThan(Number(first));
+  document.querySelector('dialog button')?.dispatchEvent(new MouseEvent('click'));
+});
+
 test('the keyboard goes on where it was', async () => {
   const opener = document.body.appendChild(document.createElement('button'));
   opener.focus();

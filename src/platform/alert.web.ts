@@ -10,6 +10,7 @@ const STYLE = `
     font: ${T.itemTitle.fontSize}px/${T.itemTitle.lineHeight}px ${FontFamily.medium}; }
   dialog.alert p { margin: 0 ${S.xl}px; color: ${C.textSecondary}; white-space: pre-line;
     overflow-wrap: anywhere; }
+  dialog.alert :is(h2, p) { unicode-bidi: plaintext; }
   dialog.alert div { display: flex; flex-wrap: wrap; margin-top: ${S.xl}px;
     border-top: 1px solid ${C.divider}; }
   dialog.alert button { flex: 1 0 50%; min-height: 48px; padding: ${S.sm}px; border: 0;
