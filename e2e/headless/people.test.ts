@@ -2,6 +2,7 @@ import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { join, textsOf } from './person.ts';
 
+const SECOND = 1000;
 /** A picture of 3 by 2 pixels. */
 const PHOTO = new Uint8Array(
   Buffer.from(
@@ -111,7 +112,7 @@ test('what one phone has changed while the other slept comes to it afterwards', 
     .toEqual([masks]);
 });
 
-test('what somebody wrote while blocked appears on no device, also if it was off until then', async ({
+test('a block hides what was written meanwhile, and nothing that comes after it', async ({
   startPhone,
 }) => {
   const [jim, kay] = await join(startPhone, 'jim', 'kay');
@@ -128,11 +129,11 @@ test('what somebody wrote while blocked appears on no device, also if it was off
   await expect.poll(async () => (await kay.phone.talk(jim.did)).at(-1)?.status).toBe('sent');
   await jim.phone.unblock(kay.did);
   await jim.phone.wake();
+  // Kay's clock is slow, so the text seems to come from the time of the block.
+  await kay.phone.setClockAhead(-SECOND);
   await kay.phone.write(jim.did, 'after');
 
   await tablet.start();
-  for (const phone of [jim.phone, tablet]) {
-    await phone.received(kay.did, 'after');
-    expect((await phone.talk(kay.did)).map(({ text }) => text)).toEqual(['before', 'after']);
-  }
+  for (const phone of [jim.phone, tablet]) await phone.received(kay.did, 'after');
+  expect(await textsOf(jim, kay)).toEqual(['before', 'after']);
 });

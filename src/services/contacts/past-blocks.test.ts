@@ -4,6 +4,8 @@ import { createPastBlocks } from './past-blocks';
 
 const didOf = (digit: string) => `did:zq:${digit.repeat(32)}`;
 const [ME, OTHER_ME, ANN, BEN] = [didOf('0'), didOf('1'), didOf('a'), didOf('b')] as const;
+const MINUTE = 60_000;
+const BLOCK = { from: 100 * MINUTE, until: 200 * MINUTE };
 
 function setUp(stored: SettingsBlob = {}) {
   const shared = { blob: stored as SettingsBlob | null };
@@ -15,34 +17,41 @@ function setUp(stored: SettingsBlob = {}) {
   });
   const readAccountSettings = vi.fn(async () => state());
   const newDevice = () =>
-    createPastBlocks({ readAccountSettings, updateAccountSettings, serverTimeNow: () => 200 });
+    createPastBlocks({
+      ...{ readAccountSettings, updateAccountSettings },
+      serverTimeNow: () => BLOCK.until,
+    });
   return { shared, readAccountSettings, newDevice };
 }
 
-test('each device learns when somebody was blocked', async () => {
+test('each device learns when somebody was blocked, and hides nothing from before or after', async () => {
   const { shared, newDevice } = setUp({ other: 'setting' });
   const [phone, tablet] = [newDevice(), newDevice()];
   // The request to end the block is repeated after a lost answer.
-  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, 100);
-  expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: 100, until: 200 }] });
+  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, BLOCK.from);
+  expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [BLOCK] });
 
   await tablet.loadPastBlocks(ME);
-  const times = [99, 100, 199, 200];
-  expect(times.map((time) => tablet.wasBlockedAt(ANN, time))).toEqual([false, true, true, false]);
-  expect(tablet.wasBlockedAt(BEN, 150)).toBe(false);
+  // The writer's clock can be a minute off.
+  const isHidden = (minute: number) => tablet.wasBlockedAt(ANN, minute * MINUTE);
+  expect([99, 101, 103, 197, 199, 200].map(isHidden)).toEqual([
+    ...[false, false, true],
+    ...[true, false, false],
+  ]);
+  expect(tablet.wasBlockedAt(BEN, 150 * MINUTE)).toBe(false);
 });
 
 test('unreadable settings stop nothing, and never count for another identity', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const block = { did: 'a'.repeat(32), from: 1, until: 9 };
+  const block = { did: 'a'.repeat(32), ...BLOCK };
   const { shared, readAccountSettings, newDevice } = setUp({ pastBlocks: [null, {}, block] });
   const phone = newDevice();
   await phone.loadPastBlocks(ME);
   readAccountSettings.mockRejectedValue(new Error('offline'));
   await phone.loadPastBlocks(ME);
-  expect(phone.wasBlockedAt(ANN, 5)).toBe(true);
+  expect(phone.wasBlockedAt(ANN, 150 * MINUTE)).toBe(true);
   await phone.loadPastBlocks(OTHER_ME);
-  expect(phone.wasBlockedAt(ANN, 5)).toBe(false);
+  expect(phone.wasBlockedAt(ANN, 150 * MINUTE)).toBe(false);
 
   shared.blob = null;
   await phone.notePastBlock(ME, BEN, 1);

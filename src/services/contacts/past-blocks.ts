@@ -6,6 +6,12 @@ import type { SettingsBlob } from '@/services/account/account-settings';
 
 /** Stores keep messages for a limited time, so the oldest blocks are needed least. */
 const MOST_KEPT = 200;
+/**
+ * How far the clocks of a phone and a store can be apart. What was written so shortly after the
+ * beginning of a block, or before its end, is shown, because it may really come from before or after
+ * it.
+ */
+const APART_MS = 2 * 60_000;
 
 /** The time during which somebody was blocked. */
 interface PastBlock {
@@ -55,7 +61,8 @@ export function createPastBlocks(ports: PastBlocksPorts) {
 
     wasBlockedAt: (peer: Did, time: number): boolean =>
       held.blocks.some(
-        ({ did, from, until }) => did === didHex(peer) && from <= time && time < until,
+        ({ did, from, until }) =>
+          did === didHex(peer) && from + APART_MS <= time && time < until - APART_MS,
       ),
   };
 }
