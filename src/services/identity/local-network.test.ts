@@ -130,13 +130,13 @@ test('an identity whose backup the store denies is only replaced if the user agr
 });
 
 test.each([
-  ['says "not found" where it has nothing', async () => new Response('', { status: 404 })],
-  ['is away', () => Promise.reject(new TypeError('connection lost'))],
-  ['never answers', () => new Promise<Response>(() => {})],
-])('nobody new is asked about an older identity while a node %s', async (name, reply) => {
+  ['all nodes refuse to answer', '/v2/recover', async () => new Response('', { status: 400 })],
+  ['a node is away', '/2/v2/recover', () => Promise.reject(new TypeError('connection lost'))],
+  ['a node never answers', '/2/v2/recover', () => new Promise<Response>(() => {})],
+])('nobody new is asked about an older identity while %s', async (name, path, reply) => {
   const { identity, signIn } = await startPhone(network.config);
   const credential = await signIn(`${name.replaceAll(/\W/g, '-')}@example.org`);
-  answerAt('/2/v2/recover', reply);
+  answerAt(path, reply);
   expect(await identity.recoverOidcSession(...credential)).toBeNull();
 });
 

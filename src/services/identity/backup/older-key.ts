@@ -11,6 +11,8 @@ import type { readShare, ThresholdMeta, ThresholdNode } from './threshold-client
 // identity replaces its shares with empty ones.
 
 const WRAP_KEY_BYTES = 32;
+/** With these statuses, a server asks to be asked again later. */
+const LATER = [408, 425, 429];
 
 /** Identifies a share without telling it. */
 export type ShareHash = string;
@@ -39,7 +41,7 @@ export async function findOlderKey(
   const excluded = createDeferred<void>();
 
   async function ask(node: ThresholdNode): Promise<void> {
-    const share = await readShare(node, gate, eph);
+    const share = await readShare(node, gate, eph).catch(nothingIfRefused);
     unanswered -= 1;
     if (share && !isEmpty(share) && !known.includes(shareHash(share))) found.push(shareHash(share));
     if (isImpossible()) excluded.resolve();
@@ -75,6 +77,15 @@ export async function removeKey(
       ),
     ),
   );
+}
+
+/**
+ * A node may refuse to answer about a sign-in that it doesn't know. If it refuses the sign-in itself,
+ * it won't take a new share either, so nothing can be overwritten.
+ */
+function nothingIfRefused(error: unknown): undefined {
+  const { status = 0 } = Object(error) as { status?: number };
+  if (status < 400 || status >= 500 || LATER.includes(status)) throw error;
 }
 
 const isEmpty = ({ y }: ShamirShare): boolean => y.every((byte) => byte === 0);

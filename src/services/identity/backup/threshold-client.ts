@@ -298,20 +298,14 @@ function* choose(count: number, shares: readonly ShamirShare[]): Generator<Shami
 const without = ({ x }: ShamirShare, shares: readonly ShamirShare[]): ShamirShare[] =>
   shares.filter((share) => share.x !== x);
 
-/**
- * Requests a node's share of a key. Returns undefined if the node stores none, which some nodes say
- * with the status 404.
- */
+/** Requests a node's share of a key. Returns undefined if the node stores none. */
 async function fetchShare(
   baseUrl: string,
   gate: NodeGate,
   eph: KeyPair,
   timeoutMs?: number,
 ): Promise<ShamirShare | undefined> {
-  const reply = await httpPostJson(baseUrl, '/v2/recover', gate, { timeoutMs }).catch((error) => {
-    if (error.status === 404) return {};
-    throw error;
-  });
+  const reply = await httpPostJson(baseUrl, '/v2/recover', gate, { timeoutMs });
   const { enc_share } = Object(reply) as { enc_share?: string };
   return enc_share ? openThresholdShare(b64ToBytes(enc_share), eph) : undefined;
 }
