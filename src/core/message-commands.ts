@@ -172,7 +172,11 @@ interface IncomingMessage {
 interface IncomingCommands {
   appendIncomingMessage(
     peer: Did,
-    message: IncomingMessage & { ref?: string },
+    message: IncomingMessage & {
+      ref?: string;
+      /** When the store got the message, by its own clock. Undefined if the message came live. */
+      storedAt?: number | undefined;
+    },
   ): 'accepted' | 'rejected';
   /** Adds a message that another device of this identity has sent. */
   appendSyncedSent(peer: Did, message: IncomingMessage & { seq: number }): void;

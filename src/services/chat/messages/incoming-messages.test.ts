@@ -19,7 +19,7 @@ function setUp(...conversations: Conversation[]) {
   };
   const ports = {
     writeMessage: vi.fn(),
-    allowsIncoming: vi.fn(() => true),
+    allowsIncoming: vi.fn((_peer: string, _sentAt?: number) => true),
     ensureConversation: (did: string) => ensure('c1', { did }),
     reviveConversation: vi.fn(),
     isForeground: vi.fn(() => true),
@@ -72,6 +72,16 @@ test('messages are there once and in order, however they arrive', () => {
   appendIncomingMessage(PEER, incoming(5));
   expect(at()?.unread).toBe(1);
   expect(ports.noteRead).toHaveBeenCalledOnce();
+});
+
+test('a slow clock costs nobody the first texts after a block', () => {
+  const { ports, texts, appendIncomingMessage } = setUp();
+  const endOfBlock = 100;
+  ports.allowsIncoming.mockImplementation((_peer, sentAt = endOfBlock) => sentAt >= endOfBlock);
+  appendIncomingMessage(PEER, { ...incoming(1), storedAt: endOfBlock - 1 });
+  appendIncomingMessage(PEER, { ...incoming(2), storedAt: endOfBlock });
+  appendIncomingMessage(PEER, incoming(3));
+  expect(texts()).toEqual(['text 2', 'text 3']);
 });
 
 test('a clock beyond all time makes no message the last for ever', () => {

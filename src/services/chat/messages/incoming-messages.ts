@@ -12,8 +12,8 @@ import { parseReaction } from './reaction-body';
 interface IncomingMessagePorts
   extends ReceivedMessagePorts,
     Pick<MessageCommands, 'applyIncomingReaction'> {
-  /** Whether the user's settings allow messages that this peer has sent at this time. */
-  allowsIncoming(peer: Did, sentAt: number): boolean;
+  /** See `allowsIncomingMsg`. */
+  allowsIncoming(peer: Did, sentAt?: number): boolean;
   /** Returns the id of the direct conversation, which is created if necessary. */
   ensureConversation(peer: Did): string;
   /** Shows a hidden or deleted conversation again. */
@@ -43,8 +43,10 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
   }
 
   function append(peer: Did, message: Incoming): 'accepted' | 'rejected' {
-    const { id, text, ts, order, ref } = message;
-    if (!ports.allowsIncoming(peer, ts)) {
+    const { id, text, ts, order, ref, storedAt } = message;
+    // The sender's clock may be slow. By that, a text from right after the end of a block would
+    // count as sent during the block, and get lost.
+    if (!ports.allowsIncoming(peer, storedAt)) {
       const ctx = { peer: peer.slice(-8), id, ref: ref?.slice(0, 12) ?? '' };
       chatDiag('receive', 'warn', '策略拒收,消息不上屏', { ctx });
       return 'rejected';

@@ -10,6 +10,7 @@ import { sentTime } from '@/services/chat/display-time';
 import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
+import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
 import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
 import { advanceRecvHlc } from '@/services/relay/seq-hlc';
@@ -52,12 +53,16 @@ export async function mergeContent(
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
     // Drops edits and reactions of people who may not write to the user. They could otherwise go on
     // talking by editing their old messages.
-    if (!fromSelf && !ports.chats.allowsIncomingMsg(peer, sentTime(message))) return;
+    if (!fromSelf && !ports.chats.allowsIncomingMsg(peer, storedAt(message))) return;
     const apply = messageType === MSG_TYPE.EDIT ? applyEdit : applyReaction;
     return apply(ports, peer, received, plaintext);
   }
   await mergeText(ports, peer, received, plaintext);
 }
+
+/** When the store got the message. Undefined if the message came live. */
+const storedAt = ({ serverTimestamp }: RelayEnvelope): number | undefined =>
+  serverTimestamp || undefined;
 
 function nameOf(messageType: number): string {
   if (messageType === MSG_TYPE.REACTION) return '表情回应';
@@ -115,7 +120,8 @@ async function mergeText(
     return ports.chats.appendSyncedSent(peer, { ...content, seq });
   }
   console.log('[merge] 收到对端消息 → 会话对端(sender)=', ...origin, '→ appendIncoming');
-  const verdict = ports.chats.appendIncomingMessage(peer, { ...content, ref });
+  const incoming = { ...content, ref, storedAt: storedAt(message) };
+  const verdict = ports.chats.appendIncomingMessage(peer, incoming);
   const record =
     verdict === 'rejected' ? ports.receipts.recordRejected : ports.receipts.recordAccepted;
   await record(peer, deviceHex, seq);

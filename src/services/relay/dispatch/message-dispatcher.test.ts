@@ -172,7 +172,11 @@ test('a message comes with its place in the conversation', async () => {
     order: { l: NOW, c: 1, dev: DEVICE, seq: 7 },
   };
   const ref = messageRefHex({ senderDeviceId: hexToBytes(DEVICE), senderSeq: 7 });
-  expect(appendIncomingMessage).toHaveBeenCalledWith(didOf(BEN), { ...message, ref });
+  expect(appendIncomingMessage).toHaveBeenCalledWith(didOf(BEN), {
+    ...message,
+    ref,
+    storedAt: NOW,
+  });
   expect(recordRejected).toHaveBeenCalledWith(didOf(BEN), DEVICE, 7);
 
   await receive(MSG_TYPE.MESSAGE, text, toBen);
