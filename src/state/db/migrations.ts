@@ -390,8 +390,8 @@ export const MIGRATIONS: readonly Migration[] = [
   },
   {
     // Former versions stored DIDs as the user had typed them, for example in capital letters. They
-    // get their standard spelling, in which they are looked up. If somebody is there twice, the
-    // entry that already had it stays.
+    // get their standard spelling, in which they are looked up. If a contact, a card or a member is
+    // there twice, the entry that already had it stays. Anything that isn't a DID stays as it is.
     version: 31,
     sql: [
       ['contact', 'peer_did'],
@@ -400,9 +400,11 @@ export const MIGRATIONS: readonly Migration[] = [
       ['conversation', 'peer_did'],
     ]
       .map(([table = '', column = '']) => {
-        const body = `lower(substr(replace(trim(${column}), '-', ''), -32))`;
-        const isOdd = `${column} <> 'did:zq:' || ${body}
-          AND length(${body}) = 32 AND ${body} NOT GLOB '*[^0-9a-f]*'`;
+        const typed = `replace(trim(${column}), '-', '')`;
+        const body = `lower(substr(${typed}, -32))`;
+        // The lengths are those of the digits alone, and with each of the two prefixes.
+        const isOdd = `${column} <> 'did:zq:' || ${body} AND ${body} NOT GLOB '*[^0-9a-f]*'
+          AND length(${typed}) IN (32, length('did:zq:') + 32, length('did:pralwen:') + 32)`;
         return `
           UPDATE OR IGNORE ${table} SET ${column} = 'did:zq:' || ${body} WHERE ${isOdd};
           DELETE FROM ${table} WHERE ${isOdd};`;
