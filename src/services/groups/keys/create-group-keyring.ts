@@ -115,13 +115,19 @@ export function createGroupKeyring(store: SecretStore) {
 
     /**
      * Replaces a group key that turned out to be wrong, and removes the later keys that were
-     * derived from it.
+     * derived from it, except those of the epochs in `lasting`.
      */
-    replaceGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
+    replaceGroupKey: (
+      did: Did,
+      groupId: string,
+      epoch: number,
+      key: Uint8Array,
+      lasting: readonly number[] = [],
+    ) =>
       change(did, groupId, (ring) => {
         const held = selectGroupKey(ring, epoch);
         if (held && equals(held, key)) return ring;
-        return addGroupKey(withoutChain(ring, groupId, epoch), epoch, key);
+        return addGroupKey(withoutChain(ring, groupId, epoch, lasting), epoch, key);
       }),
 
     async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
@@ -158,8 +164,16 @@ export function createGroupKeyring(store: SecretStore) {
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
 
-/** Removes the epoch's key, and those of the following epochs that were derived from it. */
-function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): GroupKeyRing {
+/**
+ * Removes the epoch's key, and those of the following epochs that were derived from it, except
+ * those in `lasting`.
+ */
+function withoutChain(
+  ring: GroupKeyRing,
+  groupId: string,
+  epoch: number,
+  lasting: readonly number[],
+): GroupKeyRing {
   const chain = new Set([epoch]);
   let key = selectGroupKey(ring, epoch);
   for (let next = chainPosition('normal', epoch) + 1; key; next += 1) {
@@ -169,7 +183,7 @@ function withoutChain(ring: GroupKeyRing, groupId: string, epoch: number): Group
   }
   return pruneGroupKeys(
     ring,
-    Array.from(ring.keys()).filter((other) => !chain.has(other)),
+    Array.from(ring.keys()).filter((other) => !chain.has(other) || lasting.includes(other)),
   );
 }
 

@@ -121,7 +121,13 @@ async function addWitness(
   // The app may have ended before it used the key for which most people stood then, so this is
   // decided again each time.
   const best = hexToBytes(strongest(witnesses, bytesToHex(used)));
-  if (!equals(best, used)) await replaceGroupKey(did, groupId, epoch, best);
+  if (equals(best, used)) return;
+  // Members can't take away what the owner has confirmed, even if it follows from the key that they
+  // replace.
+  const unconfirmed = await read(did, groupId);
+  const ring = await readGroupKeyRing(did, groupId);
+  const lasting = [...ring.keys()].filter((each) => !unconfirmed.has(each));
+  await replaceGroupKey(did, groupId, epoch, best, lasting);
 }
 
 export const isKeyUnconfirmed = async (

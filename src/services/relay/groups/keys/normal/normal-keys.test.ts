@@ -389,6 +389,17 @@ test('members give only keys that are missing and that the group has', async () 
   await expect(give(groupId, ann, cat, 3)).rejects.toThrow();
 });
 
+test('nobody writes with a key that a member has made up for a group whose key they have', async () => {
+  const groupId = await aGroup(ben, cat);
+  for (const phone of [ann, ben]) expect(await give(groupId, cat, phone, 1)).toEqual([0]);
+
+  await ann.normalGroups.addGroupMembers(groupId, [(await signIn(network.config, 'next-dan')).did]);
+  for (const phone of [ann, ben]) expect(await give(groupId, cat, phone, 2)).toEqual([0, 2]);
+  const right = await ann.keyOf(groupId, 2);
+  expect(await ben.keyOf(groupId, 2)).toEqual(right);
+  expect(right).not.toEqual(new Uint8Array(32).fill(9));
+});
+
 test.each([
   { name: 'of a member', dan: 'false-dan' },
   { name: 'to which only the store leads', dan: 'stepped-dan' },

@@ -4,6 +4,7 @@ import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import { holdAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
+import { isKeyTaken } from '@/services/groups/keys/derive-key';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import {
@@ -26,6 +27,7 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { decodeKeyUpdate, type KeyUpdate, type Message } from '@/services/wire/relay-codec';
 import { asMember, type PrivacyMember, type Step } from './as-member';
+import { steppedEpochs } from './join-epochs';
 
 interface KeyClaimsPorts
   extends Pick<GroupFlowPorts, 'account' | 'announcements' | 'chats' | 'groupStore'> {
@@ -139,6 +141,10 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       const newest = await step(readEpoch(groupId, identity));
       if (newest === undefined) return 'wait';
       if (keyEpoch > newest) return undefined;
+      const isJoinEpoch = await step(steppedEpochs(did, groupId, members ?? []));
+      const joins = { kind: 'privacy', isOwner, isJoinEpoch } as const;
+      const isTaken = isKeyTaken(did, groupId, { epoch: keyEpoch, key }, giver, joins);
+      if (!(await step(isTaken))) return undefined;
     }
 
     await step(

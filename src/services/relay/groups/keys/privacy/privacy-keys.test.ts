@@ -199,6 +199,9 @@ test('a false key of a member gives way to that of the owner', async () => {
     return (await cat.keyOf(groupId, 4))?.[0];
   };
   await join(await signIn(network.config, 'dan'), groupId);
+  // While Cat has an older key, she derives this one, and no member can give her another.
+  expect(await hear(ben, 1)).toBe((await ann.keyOf(groupId, 4))?.[0]);
+  await cat.clearKeys(groupId);
   expect([await hear(ben, 1), await hear(ann, 2), await hear(ben, 3)]).toEqual([1, 2, 2]);
 });
 
@@ -217,11 +220,9 @@ test('an owner whom a member forestalls in giving a key draws no new one', async
   const { signPub } = await cat.identityIn(groupId);
   const question = { timestamp: Date.now() } as Message;
   ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
-  await vi.waitFor(async () =>
-    expect(await cat.keyOf(groupId, 3)).toEqual(new Uint8Array(32).fill(9)),
-  );
+  await vi.waitFor(async () => expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]));
   slowly.mockRestore();
-  expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]);
+  expect(await cat.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
 });
 
 test('a missing key tells who was removed, and what is junk', async () => {
