@@ -35,9 +35,9 @@ export default function TranslateServiceScreen() {
     dlSrc ? { src: dlSrc, tgt: dlTgt } : undefined,
   );
 
-  const notes: Record<TranslateServiceKind, string> = {
+  const notes: Record<TranslateServiceKind, string | undefined> = {
     pralwen: t('支持 {n} 种翻译语言', { n: PRALWEN_LANGS.length }),
-    thirdparty: '支持更多翻译语言',
+    thirdparty: undefined,
     offline: '客户端本地翻译，翻译速度快，隐私性好',
   };
   // Offline translation stays in the list while it is selected, even if this device doesn't support

@@ -831,7 +831,6 @@ export default {
   '正在确认注销…': 'Deaktivierung wird bestätigt…',
   '正在验证并授权…': 'Wird geprüft und autorisiert…',
   '正在注册…': 'Registrierung läuft…',
-  '支持更多翻译语言': 'Mehr Sprachen',
   '支付注册费': 'Registrierungsgebühr zahlen',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Nur deine Kontakte können dir schreiben.',

@@ -822,7 +822,6 @@ export default {
   '正在确认注销…': 'Confirming deactivation…',
   '正在验证并授权…': 'Verifying and authorising…',
   '正在注册…': 'Registering…',
-  '支持更多翻译语言': 'More languages',
   '支付注册费': 'Pay Registration Fee',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Only your contacts can message you.',

@@ -832,7 +832,6 @@ export default {
   '正在确认注销…': 'Confirmation de la désactivation…',
   '正在验证并授权…': 'Vérification et autorisation…',
   '正在注册…': 'Inscription…',
-  '支持更多翻译语言': 'Plus de langues',
   '支付注册费': "Payer les frais d'inscription",
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Seuls vos contacts peuvent vous écrire.',

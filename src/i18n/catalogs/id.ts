@@ -823,7 +823,6 @@ export default {
   '正在确认注销…': 'Mengonfirmasi penonaktifan…',
   '正在验证并授权…': 'Memverifikasi dan mengizinkan…',
   '正在注册…': 'Mendaftar…',
-  '支持更多翻译语言': 'Lebih banyak bahasa terjemahan',
   '支付注册费': 'Bayar Biaya Pendaftaran',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Hanya kontakmu yang bisa mengirimimu pesan.',

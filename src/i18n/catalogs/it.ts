@@ -826,7 +826,6 @@ export default {
   '正在确认注销…': 'Conferma della disattivazione…',
   '正在验证并授权…': 'Verifica e autorizzazione…',
   '正在注册…': 'Registrazione…',
-  '支持更多翻译语言': 'Più lingue',
   '支付注册费': 'Paga la quota di registrazione',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Solo i tuoi contatti possono scriverti.',

@@ -827,7 +827,6 @@ export default {
   '正在确认注销…': 'Mengesahkan penyahaktifan…',
   '正在验证并授权…': 'Mengesahkan dan membenarkan…',
   '正在注册…': 'Mendaftar…',
-  '支持更多翻译语言': 'Lebih banyak bahasa terjemahan',
   '支付注册费': 'Bayar yuran pendaftaran',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Hanya kenalan anda boleh mesej anda.',

@@ -828,7 +828,6 @@ export default {
   '正在确认注销…': 'Confirmando a desativação…',
   '正在验证并授权…': 'Verificando e autorizando…',
   '正在注册…': 'Registrando…',
-  '支持更多翻译语言': 'Mais idiomas',
   '支付注册费': 'Pagar taxa de registro',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Só seus contatos podem te mandar mensagem.',

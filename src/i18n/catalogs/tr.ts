@@ -822,7 +822,6 @@ export default {
   '正在确认注销…': 'Devre dışı bırakma onaylanıyor…',
   '正在验证并授权…': 'Doğrulanıyor ve yetkilendiriliyor…',
   '正在注册…': 'Kaydınız yapılıyor…',
-  '支持更多翻译语言': 'Daha fazla çeviri dili',
   '支付注册费': 'Kayıt ücretini öde',
   '知道了': 'Tamam',
   '只有你的联系人可以给你发消息。': 'Yalnızca kişileriniz size mesaj gönderebilir.',

@@ -821,7 +821,6 @@ export default {
   '正在确认注销…': 'Đang xác nhận vô hiệu…',
   '正在验证并授权…': 'Đang xác minh và cấp quyền…',
   '正在注册…': 'Đang đăng ký…',
-  '支持更多翻译语言': 'Nhiều ngôn ngữ hơn',
   '支付注册费': 'Trả phí đăng ký',
   '知道了': 'OK',
   '只有你的联系人可以给你发消息。': 'Chỉ người trong danh bạ có thể nhắn tin cho bạn.',
