@@ -43,6 +43,7 @@ test.each<{ text: string; params: TextParams | undefined; en: string }>([
   { text: '{n} 分钟前', params: { m: 5 }, en: '{n} min ago' },
   { text: '{who}：{n} 项', params: { who: 'Ann', n: 1 }, en: 'Ann: 1 item' },
   { text: '{who}：{n} 项', params: { who: 'Ann', n: 21 }, en: 'Ann: 21 items' },
+  { text: '{who}：{n} 项', params: { who: 'منى', n: 3 }, en: '\u2068منى\u2069: 3 items' },
   { text: '{{n}}', params: { n: 3 }, en: '{3}' },
   { text: '{a}{b}', params: { a: '{b}', b: 0.1 }, en: '{b}0.1' },
   { text: '{constructor}', params: {}, en: '{constructor}' },

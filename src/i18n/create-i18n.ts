@@ -126,8 +126,19 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
 const forOne = (text: string, params: TextParams): string =>
   text.replace(/\{(\w+)\}/g, (placeholder, name) => (params[name] === 1 ? '1' : placeholder));
 
+/** Letters that are written from right to left, such as Arabic ones. */
+const LEFTWARD = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC]/;
+const RIGHTWARD = /[^\P{L}\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC]/u;
+
+/**
+ * A name whose letters run against the text would take the numbers beside it along: in Arabic,
+ * "Ada · 02:24 · 3" would end with "Ada". So marks isolate it.
+ */
 function fill(text: string, params: TextParams): string {
-  return text.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name) =>
-    Object.hasOwn(params, name) ? String(params[name]) : placeholder,
-  );
+  const against = LEFTWARD.test(text) ? RIGHTWARD : LEFTWARD;
+  return text.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name) => {
+    if (!Object.hasOwn(params, name)) return placeholder;
+    const value = String(params[name]);
+    return against.test(value) ? `\u2068${value}\u2069` : value;
+  });
 }

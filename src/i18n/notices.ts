@@ -23,6 +23,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': '隐私群已创建 · 成员身份互相隐藏',
     '已将「{name}」移出群聊': '已将「{name}」移出群聊',
     '已添加 {length} 名成员': '已添加 {length} 名成员',
+    '已添加 1 名成员': '已添加 1 名成员',
     '一个表情回应未能送达，已撤回': '一个表情回应未能送达，已撤回',
     '一条消息的修改未能送达，已恢复原文': '一条消息的修改未能送达，已恢复原文',
   },
@@ -42,6 +43,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': '私密群組已建立 · 成員身分互相隱藏',
     '已将「{name}」移出群聊': '已將「{name}」移出群組',
     '已添加 {length} 名成员': '已新增 {length} 名成員',
+    '已添加 1 名成员': '已新增 1 名成員',
     '一个表情回应未能送达，已撤回': '有一個表情回應未能送達，已收回',
     '一条消息的修改未能送达，已恢复原文': '有一則訊息的修改未能送達，已復原為原文',
   },
@@ -61,6 +63,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Private group created · Members are hidden from each other',
     '已将「{name}」移出群聊': '{name} removed from the group',
     '已添加 {length} 名成员': '{length} members added',
+    '已添加 1 名成员': '1 member added',
     '一个表情回应未能送达，已撤回': "Your reaction couldn't be sent and was removed",
     '一条消息的修改未能送达，已恢复原文':
       "Your edit couldn't be sent. The message shows its earlier text again",
@@ -81,6 +84,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': '비공개 그룹을 만들었습니다 · 멤버끼리 신원 비공개',
     '已将「{name}」移出群聊': '{name}님을 그룹에서 내보냈습니다',
     '已添加 {length} 名成员': '멤버 {length}명을 추가했습니다',
+    '已添加 1 名成员': '멤버 1명을 추가했습니다',
     '一个表情回应未能送达，已撤回': '리액션을 보내지 못해 취소했습니다',
     '一条消息的修改未能送达，已恢复原文':
       '메시지 수정 내용을 보내지 못해 원래 내용으로 되돌렸습니다',
@@ -101,6 +105,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': '非公開グループを作成しました · メンバー同士は非公開',
     '已将「{name}」移出群聊': '「{name}」をグループから削除しました',
     '已添加 {length} 名成员': 'メンバー{length}人を追加しました',
+    '已添加 1 名成员': 'メンバー1人を追加しました',
     '一个表情回应未能送达，已撤回': 'リアクションを送信できなかったため、取り消しました',
     '一条消息的修改未能送达，已恢复原文':
       'メッセージの編集を送信できなかったため、元の内容に戻しました',
@@ -121,6 +126,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'สร้างกลุ่มส่วนตัวแล้ว · สมาชิกไม่เห็นตัวตนกัน',
     '已将「{name}」移出群聊': 'นำ {name} ออกจากกลุ่มแล้ว',
     '已添加 {length} 名成员': 'เพิ่มสมาชิก {length} คนแล้ว',
+    '已添加 1 名成员': 'เพิ่มสมาชิก 1 คนแล้ว',
     '一个表情回应未能送达，已撤回': 'ส่งความรู้สึกไม่สำเร็จ จึงลบออกแล้ว',
     '一条消息的修改未能送达，已恢复原文': 'ส่งการแก้ไขข้อความไม่สำเร็จ จึงกลับเป็นข้อความเดิม',
   },
@@ -140,6 +146,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Đã tạo nhóm riêng tư · Thành viên ẩn danh với nhau',
     '已将「{name}」移出群聊': 'Đã xóa {name} khỏi nhóm',
     '已添加 {length} 名成员': 'Đã thêm {length} thành viên',
+    '已添加 1 名成员': 'Đã thêm 1 thành viên',
     '一个表情回应未能送达，已撤回': 'Không gửi được cảm xúc của bạn nên đã gỡ bỏ',
     '一条消息的修改未能送达，已恢复原文':
       'Không gửi được phần chỉnh sửa nên tin nhắn trở lại nội dung cũ',
@@ -160,6 +167,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Grup privat dibuat · Identitas anggota saling tersembunyi',
     '已将「{name}」移出群聊': '{name} dikeluarkan dari grup',
     '已添加 {length} 名成员': '{length} anggota ditambahkan',
+    '已添加 1 名成员': '1 anggota ditambahkan',
     '一个表情回应未能送达，已撤回': 'Reaksimu gagal dikirim dan telah dihapus',
     '一条消息的修改未能送达，已恢复原文':
       'Suntingan pesanmu gagal dikirim, jadi pesan kembali seperti semula',
@@ -181,6 +189,7 @@ export const NOTICES = {
       'Kumpulan peribadi dicipta · Identiti ahli saling tersembunyi',
     '已将「{name}」移出群聊': '{name} dibuang daripada kumpulan',
     '已添加 {length} 名成员': '{length} ahli ditambah',
+    '已添加 1 名成员': '1 ahli ditambah',
     '一个表情回应未能送达，已撤回': 'Reaksi anda gagal dihantar dan telah dibuang',
     '一条消息的修改未能送达，已恢复原文':
       'Suntingan mesej anda gagal dihantar, jadi mesej kembali seperti asal',
@@ -201,6 +210,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'निजी ग्रुप बन गया · सदस्य एक-दूसरे से छिपे हैं',
     '已将「{name}」移出群聊': '“{name}” को ग्रुप से हटा दिया गया',
     '已添加 {length} 名成员': '{length} सदस्य जोड़े गए',
+    '已添加 1 名成员': '1 सदस्य जोड़ा गया',
     '一个表情回应未能送达，已撤回': 'आपका रिएक्शन नहीं भेजा जा सका और हटा दिया गया',
     '一条消息的修改未能送达，已恢复原文':
       'आपका संपादन नहीं भेजा जा सका, इसलिए संदेश का पुराना टेक्स्ट वापस आ गया है',
@@ -221,6 +231,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Private Gruppe erstellt · Mitglieder sehen einander nicht',
     '已将「{name}」移出群聊': '{name} aus der Gruppe entfernt',
     '已添加 {length} 名成员': '{length} Mitglieder hinzugefügt',
+    '已添加 1 名成员': '1 Mitglied hinzugefügt',
     '一个表情回应未能送达，已撤回':
       'Deine Reaktion konnte nicht gesendet werden und wurde entfernt',
     '一条消息的修改未能送达，已恢复原文':
@@ -242,6 +253,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Приватная группа создана · участники скрыты друг от друга',
     '已将「{name}」移出群聊': '{name} удалён из группы',
     '已添加 {length} 名成员': 'Добавлено участников: {length}',
+    '已添加 1 名成员': 'Добавлен 1 участник',
     '一个表情回应未能送达，已撤回': 'Не удалось отправить реакцию, она удалена',
     '一条消息的修改未能送达，已恢复原文':
       'Не удалось отправить правку, прежний текст сообщения восстановлен',
@@ -262,6 +274,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Groupe privé créé · Identité des membres masquée',
     '已将「{name}」移出群聊': '{name} retiré du groupe',
     '已添加 {length} 名成员': '{length} membres ajoutés',
+    '已添加 1 名成员': '1 membre ajouté',
     '一个表情回应未能送达，已撤回': "Votre réaction n'a pas pu être envoyée et a été retirée",
     '一条消息的修改未能送达，已恢复原文':
       "Votre modification n'a pas pu être envoyée. Le message a retrouvé son texte précédent",
@@ -282,6 +295,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Gruppo privato creato · Membri nascosti tra loro',
     '已将「{name}」移出群聊': '{name} rimosso dal gruppo',
     '已添加 {length} 名成员': 'Aggiunti {length} membri',
+    '已添加 1 名成员': 'Aggiunto 1 membro',
     '一个表情回应未能送达，已撤回': 'Impossibile inviare la tua reazione, che è stata rimossa',
     '一条消息的修改未能送达，已恢复原文':
       'Impossibile inviare la modifica. Il messaggio è tornato al testo di prima',
@@ -303,6 +317,7 @@ export const NOTICES = {
       'Grupo privado criado · Os membros não veem quem são os outros',
     '已将「{name}」移出群聊': '{name} removido do grupo',
     '已添加 {length} 名成员': '{length} membros adicionados',
+    '已添加 1 名成员': '1 membro adicionado',
     '一个表情回应未能送达，已撤回': 'Não foi possível enviar sua reação, então ela foi removida',
     '一条消息的修改未能送达，已恢复原文':
       'Não foi possível enviar sua edição; a mensagem voltou ao texto anterior',
@@ -324,6 +339,7 @@ export const NOTICES = {
       'Grupo privado creado · Los miembros no ven quiénes son los demás',
     '已将「{name}」移出群聊': 'Se quitó a {name} del grupo',
     '已添加 {length} 名成员': '{length} miembros agregados',
+    '已添加 1 名成员': '1 miembro agregado',
     '一个表情回应未能送达，已撤回': 'No se pudo enviar tu reacción y se quitó',
     '一条消息的修改未能送达，已恢复原文':
       'No se pudo enviar tu edición; el mensaje vuelve a decir lo que decía antes',
@@ -344,6 +360,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'Gizli grup oluşturuldu · Üyeler birbirini göremez',
     '已将「{name}」移出群聊': '“{name}” gruptan çıkarıldı',
     '已添加 {length} 名成员': '{length} üye eklendi',
+    '已添加 1 名成员': '1 üye eklendi',
     '一个表情回应未能送达，已撤回': 'Bir tepkiniz gönderilemedi ve kaldırıldı',
     '一条消息的修改未能送达，已恢复原文':
       'Bir mesajdaki düzenlemeniz gönderilemedi, mesaj eski hâline döndü',
@@ -364,6 +381,7 @@ export const NOTICES = {
     '隐私群已创建 · 成员身份互相隐藏': 'تم إنشاء مجموعة خاصة · الأعضاء لا يعرفون هوية بعضهم',
     '已将「{name}」移出群聊': 'تمت إزالة {name} من المجموعة',
     '已添加 {length} 名成员': 'تمت إضافة {length} عضوًا',
+    '已添加 1 名成员': 'تمت إضافة عضو واحد',
     '一个表情回应未能送达，已撤回': 'تعذّر إرسال تفاعلك وتمت إزالته',
     '一条消息的修改未能送达，已恢复原文': 'تعذّر إرسال تعديلك، فعادت الرسالة إلى نصها السابق',
   },

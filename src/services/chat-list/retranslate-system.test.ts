@@ -23,6 +23,8 @@ test.each([
   ['zh-Hans', 'A (b)\nc left (the group)', 'A (b)\nc 退出了群组'],
   ['en', '群主把群名改为「x」', 'The owner renamed the group "x"'],
   ['en', 'Bob 通过邀请链接加入群组', 'Bob joined the group by link'],
+  ['zh-Hans', '1 Mitglied hinzugefügt', '已添加 1 名成员'],
+  ['en', 'انضم \u2068Ada\u2069 إلى المجموعة', 'Ada joined the group'],
   ['en', 'Somebody wrote this', 'Somebody wrote this'],
   ['en', '', ''],
 ])('%s: %j', async (locale, stored, shown) => {

@@ -1,5 +1,6 @@
 import { allCatalogs, t } from '@/i18n/i18n';
 import { NOTICES } from '@/i18n/notices';
+import { DIRECTION_MARKS } from '@/lib/direction-marks';
 
 interface Matcher {
   notice: string;
@@ -20,7 +21,10 @@ export function retranslateSystem(text: string): string {
   for (const { notice, pattern, names } of matchers) {
     const found = pattern.exec(text);
     if (!found) continue;
-    const values = names.map((name, index) => [name, found[index + 1] ?? '']);
+    const values = names.map((name, index) => [
+      name,
+      (found[index + 1] ?? '').replace(DIRECTION_MARKS, ''),
+    ]);
     return values.length > 0 ? t(notice, Object.fromEntries(values)) : t(notice);
   }
   return text;

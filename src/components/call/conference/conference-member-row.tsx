@@ -42,7 +42,7 @@ export function ConferenceMemberRow({
     >
       <Pressable
         role="button"
-        aria-label={status ? `${name},${t(status.text)}` : name}
+        aria-label={status ? `${name}, ${t(status.text)}` : name}
         disabled={!onPress && !onLongPress}
         onPress={onPress}
         onLongPress={onLongPress}

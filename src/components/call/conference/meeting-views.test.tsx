@@ -27,9 +27,9 @@ const ann = memberOf('Ann', { isSelf: true, speaking: true });
 const ben = memberOf('Ben', { speaking: true });
 
 test.each<[string, Partial<ConferenceMember>, string, string]>([
-  ['who speaks', { speaking: true }, 'Ben,正在发言', '静音'],
-  ['this user', { speaking: true, isSelf: true }, 'Ben,您自己', '静音'],
-  ['who is away', { speaking: true, reconnecting: true }, 'Ben,正在重连…', '静音'],
+  ['who speaks', { speaking: true }, 'Ben, 正在发言', '静音'],
+  ['this user', { speaking: true, isSelf: true }, 'Ben, 您自己', '静音'],
+  ['who is away', { speaking: true, reconnecting: true }, 'Ben, 正在重连…', '静音'],
   ['whom the host has muted', { mutedByHost: true }, 'Ben', '取消静音'],
 ])('the row of %s', async (_, changes, label, mic) => {
   const onToggleMic = vi.fn();
