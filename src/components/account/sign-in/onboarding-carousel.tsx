@@ -24,6 +24,11 @@ const STAY_MS = 3000;
  * this long, scrolling has ended.
  */
 const REST_MS = 100;
+/**
+ * Room for the tails of letters like "g", which reach out of the last line's box. The list would
+ * cut them off.
+ */
+const TAILS = 4;
 
 interface Screen {
   width: number;
@@ -116,8 +121,8 @@ export function OnboardingCarousel({ slides }: { slides: readonly OnboardingSlid
 }
 
 const styles = StyleSheet.create({
-  list: { flexGrow: 0, marginTop: L.ART_TOP_GAP },
-  page: { alignItems: 'center' },
+  list: { flexGrow: 0, marginBottom: -TAILS, marginTop: L.ART_TOP_GAP },
+  page: { alignItems: 'center', paddingBottom: TAILS },
   art: { borderRadius: L.ART_RADIUS },
   title: {
     ...T.titleMd,
