@@ -63,6 +63,9 @@ function select(wanted: number): void {
     marks[hits.selected]?.classList.remove(SELECTED);
     hits.selected = (wanted + marks.length) % marks.length;
     marks[hits.selected]?.classList.add(SELECTED);
+    // Safari lays out a page or table that is off the screen only when it is measured, and would
+    // scroll to a wrong place.
+    marks[hits.selected]?.getBoundingClientRect();
     marks[hits.selected]?.scrollIntoView({ block: 'center', inline: 'nearest' });
     // Reports the new hit to the app. Usually scrolling does that, but nothing scrolls if the hit
     // is already visible.
