@@ -43,7 +43,7 @@ vi.mock('expo-image-manipulator', () => ({
 test.each([
   ['is being sent', 'file:///data/user/0/app/files/pending-video/did%3Azq%3A1/2.mp4'],
   ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
-  ['lies in the library', 'file:///storage/emulated/0/WhatsApp%20Video/100%25.mp4'],
+  ['lies in the library', 'file:///storage/emulated/0/My%20Films/100%25.mp4'],
 ])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
   // Imports the phones' version of the file by its full name, because tests in Node would otherwise
   // get the version for Node.

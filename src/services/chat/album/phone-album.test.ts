@@ -6,7 +6,7 @@ vi.mock('react-native', () => ({ Platform: system }));
 /** Answers like the package's older native code, on Android and on iPhones. */
 vi.mock('expo-media-library/legacy', () => ({
   getAssetsAsync: async () => ({
-    assets: [{ id: '7', uri: 'file:///storage/emulated/0/WhatsApp Images/50% #1.jpg' }],
+    assets: [{ id: '7', uri: 'file:///storage/emulated/0/My Pictures/50% #1.jpg' }],
   }),
   async getAssetInfoAsync(id: string) {
     if (system.OS === 'ios') return { localUri: `file:///DCIM/${id}.MOV#as-cut` };
@@ -32,7 +32,7 @@ test('pictures of an Android phone can be read, whatever they and their folders 
   // version for Node.
   const { mediaFileUri, queryMedia } = await import('@/platform/media/media-library.ts');
   const { assets } = await queryMedia({ kinds: ['photo'], sortBy: 'creationTime', first: 1 });
-  expect(assets[0]?.uri).toBe('file:///storage/emulated/0/WhatsApp%20Images/50%25%20%231.jpg');
+  expect(assets[0]?.uri).toBe('file:///storage/emulated/0/My%20Pictures/50%25%20%231.jpg');
   expect(await mediaFileUri('7')).toBe('content://media/external/images/media/7');
 });
 
