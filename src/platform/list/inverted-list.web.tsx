@@ -30,6 +30,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
   const [page] = useState(createListPage);
   const wanted = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
   const drawn = page.rowsOf(items, wanted, isStill);
+  const border = CAN_SHORTEN_BAR ? 0 : bottomSpace;
 
   useImperativeHandle(ref, () => page.handle, [page]);
   useLayoutEffect(() => page.watch(scroller.current as HTMLElement), [page]);
@@ -39,7 +40,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
       onEndReached,
       onViewable: (first, end) => onViewableItems(items.slice(first, end)),
     });
-    page.settle(items, drawn, bottomSpace, isStill);
+    page.settle(items, drawn, bottomSpace - border, isStill);
   });
 
   return (
@@ -50,7 +51,9 @@ export const InvertedList: typeof Phones.InvertedList = ({
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
       tabIndex={0}
       className="inverted-list"
-      style={{ ...SCROLLER, '--covered': `${bottomSpace}px` } as CSSProperties}
+      style={
+        { ...SCROLLER, borderBottomWidth: border, '--covered': `${bottomSpace}px` } as CSSProperties
+      }
     >
       <style href="inverted-list" precedence="default">
         {SCROLLBAR}
@@ -71,7 +74,14 @@ export const InvertedList: typeof Phones.InvertedList = ({
   );
 };
 
+/**
+ * Firefox draws a scroll bar as long as the list. There the list gets a border as high as the text
+ * field that covers its lower end, and so ends above the field.
+ */
+const CAN_SHORTEN_BAR = CSS.supports('selector(::-webkit-scrollbar-thumb)');
+
 const SCROLLER: CSSProperties = {
+  border: '0 solid transparent',
   display: 'flex',
   flex: 1,
   // With this direction scrolling begins at the lower end, and rows that grow above don't move the
@@ -95,6 +105,9 @@ const SCROLLBAR = `@media (pointer: fine) {
   .inverted-list::-webkit-scrollbar-track { margin-bottom: var(--covered); }
   .inverted-list::-webkit-scrollbar-thumb { background: ${C.switchOff} content-box;
     border: 3px solid transparent; border-radius: ${R.pill}px; }
+}
+@supports not selector(::-webkit-scrollbar-thumb) {
+  .inverted-list { scrollbar-color: ${C.switchOff} transparent; scrollbar-width: thin; }
 }`;
 
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
