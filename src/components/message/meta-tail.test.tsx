@@ -29,6 +29,7 @@ test.each([
   ['a text that ends early in its last line', `${FULL_LINE} are you`, true],
   ['Arabic', 'مرحبا', false],
   ['Arabic at the end', 'Hello العالم', true],
+  ['a word after a right-to-left mark', '\u200FHello', false],
   ['a last paragraph in Hebrew', 'Hello\nשלום', false],
 ])('%s keeps clear of its meta, which is not copied with it', async (_name, text, sharesLine) => {
   const { container } = await render(

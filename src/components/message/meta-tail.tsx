@@ -67,7 +67,7 @@ export function MetaTail({ children, textStyle, ghost, meta, a11yLabel }: Props)
 }
 
 const RIGHT_TO_LEFT =
-  /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u;
+  /[\u0590-\u08FF\u200F\uFB1D-\uFDFF\uFE70-\uFEFF\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]/u;
 
 const LEFT_TO_RIGHT_MARK = '\u200E';
 
@@ -77,10 +77,10 @@ const LEFT_TO_RIGHT_MARK = '\u200E';
  */
 function beforeGhost(text: string): string {
   if (!RIGHT_TO_LEFT.test(text)) return '';
-  // The writing direction follows the first letter: in browsers that of the whole text, on phones
-  // that of the last paragraph.
+  // The writing direction follows the first letter or direction mark: in browsers that of the whole
+  // text, on phones that of the last paragraph.
   const paragraphs = [text, text.slice(text.lastIndexOf('\n') + 1)];
-  const [first, last] = paragraphs.map((part) => /\p{L}/u.exec(part)?.[0] ?? '');
+  const [first, last] = paragraphs.map((part) => /[\p{L}\u200E\u200F]/u.exec(part)?.[0] ?? '');
   return RIGHT_TO_LEFT.test(`${first}${last}`) ? '\n' : LEFT_TO_RIGHT_MARK;
 }
 
