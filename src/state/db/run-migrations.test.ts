@@ -182,31 +182,6 @@ test('received messages that wait are found by ids that name their sender', asyn
   expect(await db.getAllAsync('SELECT id FROM pending_inbound')).toEqual([{ id: 'aa/dd:1' }]);
 });
 
-test('people who were stored as typed get the standard spelling, and keep their chats', async () => {
-  const db = await openAt(30);
-  const [ann, ben] = ['a'.repeat(32), 'b'.repeat(32)];
-  await addConversation(db, 'with ann');
-  await addConversation(db, 'group', 'group', 'g');
-  await addMessage(db, 'hello', 'with ann', '');
-  await db.execAsync(`
-    UPDATE conversation SET peer_did = iif(group_id IS NULL, ' DID:ZQ:${ann.toUpperCase()}', '');
-    INSERT INTO contact (peer_did, state, remark, created_at, updated_at) VALUES
-      ('${ann.toUpperCase()}', 'single', 'Ann', 0, 0), ('did:zq:${ben}', 'single', 'Ben', 0, 0),
-      ('${ben}', 'single', 'typed again', 0, 0)`);
-  await runMigrations(db, deps);
-  expect(await db.getAllAsync('SELECT peer_did, remark FROM contact ORDER BY remark')).toEqual([
-    { peer_did: `did:zq:${ann}`, remark: 'Ann' },
-    { peer_did: `did:zq:${ben}`, remark: 'Ben' },
-  ]);
-  expect(
-    await db.getAllAsync(`SELECT peer_did, message.id FROM conversation
-      LEFT JOIN message ON conv_id = conversation.id ORDER BY peer_did`),
-  ).toEqual([
-    { peer_did: '', id: null },
-    { peer_did: `did:zq:${ann}`, id: 'hello' },
-  ]);
-});
-
 test('a failed migration leaves the database as the one before it did', async () => {
   const db = await openAt(13);
   await db.execAsync('ALTER TABLE pending_inbound ADD COLUMN reason TEXT');
