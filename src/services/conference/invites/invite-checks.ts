@@ -1,6 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import type { currentCallState } from '@/services/call/device-store/call-store';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type * as ConferenceStore from '@/services/conference/conference-store';
@@ -12,6 +13,8 @@ import type { GroupMeetingInvite } from './group-invites';
 import type { PendingInviteState } from './pending-invite-state';
 
 const ID_LENGTH = 16;
+/** How long an invite waits until it is known whether its sender belongs to the group. */
+const MEMBERS_MS = 10_000;
 
 export interface InviteCheckPorts {
   admissions: Pick<typeof Admissions, 'conferenceAdmissionConsumed' | 'consumeConferenceAdmission'>;
@@ -105,11 +108,14 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
       // and so tell the inviter that this user belongs to the group.
       if (groupId && (await ports.isPrivateGroup(groupId, account))) return '';
       // The inviter may have joined the group while this phone was asleep, so the list of members
-      // is fetched again.
-      if (!speaksFor(groupId, inviterDid) && ports.isMyGroup(groupId)) {
-        await ports
-          .refreshGroup(groupId, account)
-          .catch(logFailure('[conference-invite] members not refreshed:'));
+      // is fetched again. A new phone has none yet, and a stranger could use that.
+      const isKnown = ports.getGroupMembers(groupId).length > 0 && speaksFor(groupId, inviterDid);
+      if (!isKnown && ports.isMyGroup(groupId)) {
+        await limitTime(
+          ports.refreshGroup(groupId, account),
+          MEMBERS_MS,
+          () => new Error('late'),
+        ).catch(logFailure('[conference-invite] members not refreshed:'));
       }
       return speaksFor(groupId, inviterDid) ? groupId : '';
     },

@@ -422,6 +422,16 @@ test('the invite of somebody who has just joined the group rings where only cont
   expect(phone.pendingInvite()?.originGroupId).toBe('group');
 });
 
+test('a stranger does not ring in the name of a group whose members a new phone has still to load', async () => {
+  const phone = await setUp();
+  phone.people.mayCall = false;
+  phone.refreshGroup.mockImplementation(async () => {
+    phone.members.push({ memberRef: HOST, role: 'owner', status: 'active', muteUntil: 0 });
+  });
+  await phone.receive(meet('first'));
+  expect(phone.pendingInvite()).toBeNull();
+});
+
 test('a newer invite takes the place of one that nobody has answered', async () => {
   const phone = await setUp();
   await phone.receive(meet('first'));
