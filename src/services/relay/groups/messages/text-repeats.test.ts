@@ -45,7 +45,8 @@ function setUp() {
         await noteTextKey(did, groupId, seq);
         const order = { l: seq, c: 0, dev: deviceId, seq };
         const text = { id: rowId(`${seq}`), text: 'hi', ts: Date.now(), order };
-        stored.push({ ...text, fromMe: true, status: 'sent' });
+        // The store hasn't said yet whether it has text 6.
+        stored.push({ ...text, fromMe: true, status: seq === 6 ? 'sending' : 'sent' });
       }
       Object.assign(chat, { messages: stored.slice(-1), hasMore: true });
     },

@@ -80,6 +80,9 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
   };
 }
 
-/** Texts that still wait in the outbox are sent with the right key anyway. */
+/**
+ * Includes texts that are still being sent. They may have left this device with the false key, and
+ * only wait for the store's answer.
+ */
 const isSentText = ({ fromMe, status, system, meeting, call }: ChatMessage): boolean =>
-  fromMe && !system && !meeting && !call && status !== 'sending' && status !== 'failed';
+  fromMe && !system && !meeting && !call && status !== 'failed';
