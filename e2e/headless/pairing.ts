@@ -1,6 +1,6 @@
 import { newPairReceiver, publishPairChannel } from '@/components/account/pair-channel';
 import * as codes from '@/components/account/pair-session';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { refreshDeviceActive, saveDeviceSession } from '@/services/e2ee/device-session';
 import { acceptPairGrant, endorseDeviceOidc } from '@/services/identity';

@@ -16,7 +16,7 @@ import { AppBackground } from '@/components/ui/app-background';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { UpdateDialogHost } from '@/components/update/update-dialog-host';
 import { WalletKitRootHost } from '@/components/wallet/wallet-kit-boundary';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { markColdStart, markHydrateOffset } from '@/diagnostics/cold-start';
 import { useDeviceRemovalWatch } from '@/hooks/use-device-removal-watch';
 import { currentPref, I18nProvider, initLocale } from '@/i18n/i18n';

@@ -8,7 +8,7 @@ import { AppText } from '@/components/ui/app-text';
 import { Screen } from '@/components/ui/screen';
 import { SettingsCard } from '@/components/ui/settings-card';
 import { UpdateOffer } from '@/components/update/update-offer';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useT } from '@/i18n/i18n';
 import { createPressRun } from '@/lib/press-run';
 import { appInfo } from '@/platform/app-info';

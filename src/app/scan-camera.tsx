@@ -1,7 +1,7 @@
 import { router } from 'expo-router';
 import { parseAndVerifyOffer, setScannedOffer } from '@/components/account/pair-session';
 import { QrScanner } from '@/components/ui/qr-scanner';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { useT } from '@/i18n/i18n';
 import { goBack } from '@/navigation/go-back';

@@ -1,6 +1,6 @@
 import { reloadAppAsync } from 'expo';
 import { getCalendars } from 'expo-localization';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { appState } from '@/platform/app-state';
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { wait } from '@/lib/wait';
 
 /**

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { createTimeFormatters } from './create-time-formatters';
 

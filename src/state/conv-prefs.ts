@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
 import * as sync from '@/services/account/conv-prefs/conv-pref-sync';
 import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';

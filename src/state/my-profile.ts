@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { createMyProfile } from '@/services/account/my-profile';
 import * as server from '@/services/account/profile-service';
 import { rememberOwnAvatar } from '@/services/avatar/avatar-local-cache';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { storeListDevices } from '@/services/store/device-roster';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { unlockWithPin } from '@/services/app-lock/app-lock';
 import { usePinEntry } from './use-pin-entry';

@@ -7,7 +7,7 @@ import { MeetingRecordCard } from '@/components/groups/chat/meeting-record-card'
 import { VoiceNotesOfScreen } from '@/components/message/voice/voice-notes-of-screen';
 import type { MessageTranslation } from '@/components/translation/use-message-translation';
 import { Boundary } from '@/components/ui/boundary';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useEveryMinute } from '@/hooks/use-every-minute';
 import { useFoldedActionScroll } from '@/hooks/use-folded-action-scroll';
 import { KeepRows } from '@/hooks/use-kept-row';

@@ -4,7 +4,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { AppText } from '@/components/ui/app-text';
 import { GlassSurface } from '@/components/ui/glass-surface';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useT } from '@/i18n/i18n';
 import { badgeCount } from '@/lib/badge-count';
 import { TAB_BAR_ITEM_H, tabBarMetrics } from '@/navigation/tab-bar-inset';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { LanguageCode } from '@/services/translation/language-names';
 import { downloadPackPair } from '@/services/translation/pack-downloads';
 import {

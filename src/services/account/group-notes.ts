@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { secureGet, secureRemove, secureSet } from '@/state/persist';
 import { getConvPref, putConvPref } from './conv-prefs/conv-pref-requests';
 import { createGroupDescriptionRemote } from './create-group-description-remote';

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { appInfo } from '@/platform/app-info';
 import { isOfThisInstallation, secureGet, secureSet } from '@/state/persist';
 import * as vault from './biometric-vault';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { appState } from '@/platform/app-state';
 import * as appLock from './app-lock';
 import { createSystemUi } from './create-system-ui';

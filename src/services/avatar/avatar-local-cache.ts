@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { preferences } from '@/state/persist';
 import { createAvatarLocalCache } from './create-avatar-local-cache';
 

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import * as permissions from '@/services/call-media/call-permissions';
 import { deviceDoor } from '@/services/call-media/device-door';

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';

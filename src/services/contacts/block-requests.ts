@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { did16 } from '@/services/e2ee/device-signer';
 import { postSignedRead, postStore } from '@/services/store/signed-request';

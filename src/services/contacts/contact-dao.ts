@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { dbWrite } from '@/state/db/account-db';
 import { createContactDao } from './create-contact-dao';
 

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import * as accountSettings from '@/services/account/account-settings';

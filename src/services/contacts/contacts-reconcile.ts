@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';

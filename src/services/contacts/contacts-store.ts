@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, type DidHex, didHex, shortDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';

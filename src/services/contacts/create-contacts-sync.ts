@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';

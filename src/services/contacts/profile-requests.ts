@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { receivedInteger, receivedText } from '@/lib/received-values';

@@ -1,5 +1,5 @@
 import { chatDeviceSession } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';

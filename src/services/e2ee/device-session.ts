@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { isClockRejection, noteClockRejection, serverTimeNow } from '@/core/server-time';
+import { isClockRejection, noteClockRejection, serverTimeNow } from '@/core/server-clock';
 import { withSessionLock } from '@/services/relay/session-lock';
 import * as store from '@/services/store/account-calls';
 import { setPresenceViewer } from '@/services/store/peer-presence';

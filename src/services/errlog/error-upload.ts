@@ -1,5 +1,5 @@
 import { ERRLOG_BASE_URL } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logStatus } from '@/diagnostics/app-log';
 import { openLogUploadPort } from '@/diagnostics/log-sink';
 import { appState } from '@/platform/app-state';

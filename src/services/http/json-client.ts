@@ -1,5 +1,5 @@
 import { coreTranslate } from '@/core/runtime';
-import { observeServerDate } from '@/core/server-time';
+import { observeServerDate } from '@/core/server-clock';
 import { limitedText } from '@/lib/limited-text';
 import { addNetMs } from './net-time';
 import { ServiceError } from './service-error';

@@ -1,5 +1,5 @@
 import { coreLog } from '@/core/runtime';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 
 let flows = 0;
 

@@ -1,3 +1,4 @@
+import '@/core/app-core';
 import { coreConfig } from '@/core/runtime';
 import { CodedError } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';

@@ -1,3 +1,4 @@
+import '@/core/app-core';
 import { coreConfig } from '@/core/runtime';
 import { httpPostJson } from '@/services/http/json-client';
 import type { ProveInput } from './zk-material';

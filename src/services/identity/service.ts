@@ -1,5 +1,5 @@
 import { THRESHOLD_META, THRESHOLD_NODES } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { notifyRemoval } from '@/services/account/pref-notice';
 import { cacheRemarkPdk, storeRemarkPdk } from '@/services/account/remark-key';

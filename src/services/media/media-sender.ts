@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { forgetPlace } from '@/lib/forget-place';

@@ -1,6 +1,7 @@
+import '@/core/app-core';
 import { chatDeviceSession } from '@/core/message-deps';
 import { coreConfig } from '@/core/runtime';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, isValidDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { chosenName } from '@/lib/person-name';

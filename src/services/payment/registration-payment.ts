@@ -1,5 +1,5 @@
 import { APP_ENV, NETWORK_ENV, SCAN_BASE_URL } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { httpGetJson } from '@/services/http/json-client';
 import { createPaymentPolling } from './payment-polling';
 import { createScanClient } from './scan-client';

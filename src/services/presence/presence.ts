@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { postProto } from '@/services/store/post-proto';
 import { putPresence } from '@/services/store/presence-calls';

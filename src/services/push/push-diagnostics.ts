@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { checkNotificationPermission } from '@/platform/push/notification-permission';
 import { currentIdentity, listAccounts } from '@/state/accounts';
 import { loadCachedNotifyPrefs } from '@/state/notify-prefs';

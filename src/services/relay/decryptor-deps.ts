@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDeviceSession } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { timed } from '@/diagnostics/sync-timing';
 import { bodyOf, type DidHex } from '@/lib/did';
 import { verifyGrant } from '@/services/crypto';

@@ -1,5 +1,5 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { receivedMessageName } from '@/lib/received-values';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';

@@ -1,5 +1,5 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';

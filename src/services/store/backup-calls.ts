@@ -1,3 +1,4 @@
+import '@/core/app-core';
 import { coreConfig } from '@/core/runtime';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import type { PullCursor, PullReply } from './stored-messages';
 

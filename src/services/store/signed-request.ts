@@ -1,5 +1,5 @@
 import { chatDeviceSession } from '@/core/message-deps';
-import { clockRejectedDespiteCalibration, isClockRejection } from '@/core/server-time';
+import { clockRejectedDespiteCalibration, isClockRejection } from '@/core/server-clock';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { postProto } from './post-proto';
 

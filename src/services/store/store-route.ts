@@ -1,3 +1,4 @@
+import '@/core/app-core';
 import { coreConfig } from '@/core/runtime';
 import { type Did, didHex } from '@/lib/did';
 import { hasCode } from '@/lib/errors';

@@ -1,6 +1,6 @@
 import { bumpSync } from '@/core/message-core';
 import { chatKv } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSharedRuns } from '@/lib/shared-runs';

@@ -1,5 +1,5 @@
 import { THIRDPARTY_BASE_URL, TRANSLATE_BASE_URL } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { httpPostJson } from '@/services/http/json-client';
 import { ServiceError } from '@/services/http/service-error';
 import { requireSession } from '@/services/store/signed-request';

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { requestNotificationPermissionBestEffort } from '@/platform/push/notification-permission';
 import { kvGet, kvSet } from '@/state/persist';
 import { createUpdateStore } from './create-update-store';

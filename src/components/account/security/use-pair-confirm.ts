@@ -3,7 +3,7 @@ import { publishPairChannel } from '@/components/account/pair-channel';
 import { getScannedOffer, setScannedOffer } from '@/components/account/pair-session';
 import { showFailure } from '@/components/account/show-failure';
 import type { ReauthCredential } from '@/components/account/use-reauth';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useIsOpen } from '@/hooks/use-is-open';
 import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';

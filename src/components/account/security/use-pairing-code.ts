@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { newPairReceiver, type PairReceiver } from '@/components/account/pair-channel';
 import { createPairSession, getPendingPair } from '@/components/account/pair-session';
 import { showFailure } from '@/components/account/show-failure';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure, messageOf } from '@/lib/errors';
 import { keepAwake } from '@/platform/keep-awake';
 import {

@@ -7,7 +7,7 @@ import { StepHeader } from '@/components/account/step-header';
 import { TwoFactorPrompt } from '@/components/account/two-factor-prompt';
 import { AuthScreen } from '@/components/ui/screen';
 import { CentredSpinner } from '@/components/ui/spinner';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useT } from '@/i18n/i18n';
 import { appState } from '@/platform/app-state';
 import { useWalletKit } from '@/platform/wallet/wallet-kit-hooks';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 
 /** Added to the timer, so that the second has certainly passed when it fires. */
 const SLACK_MS = 20;

@@ -4,7 +4,7 @@ import {
   conferenceInviteNavStep,
   conferenceReturnTarget,
 } from '@/components/call/conference/conference-navigation';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useCallState } from '@/services/call/device-store/call-store';
 import { readViewSources } from '@/services/call/signals/local-call-view-sources';
 import {

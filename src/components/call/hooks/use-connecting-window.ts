@@ -4,7 +4,7 @@ import {
   newConnectingWindow,
   observeConnectingWindow,
 } from '@/components/call/connecting-window';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import {
   awaitingPushedInvite,

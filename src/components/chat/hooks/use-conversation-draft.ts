@@ -1,6 +1,6 @@
 import { useIsFocused } from 'expo-router';
 import { useEffect, useEffectEvent, useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { appState } from '@/platform/app-state';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { makeDraft, restoreDraft } from '@/services/chat/conversation-draft';

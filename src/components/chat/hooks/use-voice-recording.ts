@@ -1,6 +1,6 @@
 import { useFocusEffect } from 'expo-router';
 import { useCallback, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useLockProofKey } from '@/hooks/use-lock-proof-state';
 import { useLasting } from '@/lib/use-lasting';
 import { appState } from '@/platform/app-state';

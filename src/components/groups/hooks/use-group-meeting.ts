@@ -1,6 +1,6 @@
 import { router, useFocusEffect } from 'expo-router';
 import { useCallback, useRef } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { usePersonName } from '@/hooks/use-person';
 import { FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { logFailure } from '@/lib/errors';

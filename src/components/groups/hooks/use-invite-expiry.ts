@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { useFailureNotice } from '@/hooks/use-failure-notice';
 import type { ShowToast } from '@/hooks/use-toast';
 import { logFailure } from '@/lib/errors';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure, messageOf } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import { whileCurrent } from '@/lib/while-current';

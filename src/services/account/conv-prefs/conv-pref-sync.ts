@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { notifyPrefCommitted } from '@/services/account/pref-notice';
 import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './conv-pref-dao';

@@ -1,6 +1,6 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { cmpMessage, insertSorted } from '@/services/chat/message-order';
 import { withUnread } from '@/services/chat/unread';

@@ -1,5 +1,5 @@
 import type { MessageState } from '@/core/message-state';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { cmpMessage, insertLoaded } from '@/services/chat/message-order';
 import { watermarkAfterIncoming, withUnread } from '@/services/chat/unread';

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { firstPageShown } from '@/platform/first-page';
 import { wasReloaded } from '@/platform/was-reloaded';
 import { createRingingInvite } from '@/services/call/runtime/ringing-invite';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { MediaCrypto } from '@/services/call-media/media-crypto';

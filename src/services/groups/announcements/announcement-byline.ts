@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Translator } from '@/i18n/i18n';
 
 const MINUTE = 60_000;

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import type { GroupKeyRing } from '@/services/groups/keys/group-keyring';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 
 // A mute forbids somebody to write in a group. It is stored as the server time at which it ends. 0
 // means that there is no mute.

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { daysBetween } from '@/lib/create-time-formatters';
 import { formatBubbleTime } from '@/lib/time-format';

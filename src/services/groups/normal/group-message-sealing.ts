@@ -1,5 +1,5 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { openGroupText } from '@/services/crypto/social-crypto';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { hexToB64 } from '@/services/store/bytes';

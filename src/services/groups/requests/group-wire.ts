@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
 import { receivedInteger, receivedName } from '@/lib/received-values';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import type { GroupIdentity } from '@/services/crypto';
 import { b64ToHex, bytesToB64, hexToB64 } from '@/services/store/bytes';

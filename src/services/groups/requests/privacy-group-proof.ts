@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { GroupIdentity } from '@/services/crypto';
 import { anonSignCanonical } from '@/services/crypto/social-crypto';
 import { bytesToB64 } from '@/services/store/bytes';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';

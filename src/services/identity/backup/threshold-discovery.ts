@@ -1,5 +1,6 @@
+import '@/core/app-core';
 import { coreConfig } from '@/core/runtime';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { limitedText } from '@/lib/limited-text';
 import type { ThresholdNode } from './threshold-client';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { fileSystem } from '@/platform/storage/file-system';
 import { VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS as IDLE_MS } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';

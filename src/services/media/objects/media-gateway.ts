@@ -1,3 +1,4 @@
+import '@/core/app-core';
 import { chatDeviceSession } from '@/core/message-deps';
 import { coreConfig } from '@/core/runtime';
 import { httpPostJson } from '@/services/http/json-client';

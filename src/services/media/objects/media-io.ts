@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { hasCode } from '@/lib/errors';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { ServiceError } from '@/services/http/service-error';

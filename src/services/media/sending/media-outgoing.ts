@@ -1,6 +1,6 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';

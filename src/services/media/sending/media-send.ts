@@ -1,5 +1,5 @@
 import type { MessageState } from '@/core/message-state';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { ChatMessage, MessageOrder, MessageRowId } from '@/services/chat/chat-records';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { type FileHandle, fileSystem } from '@/platform/storage/file-system';
 import { ServiceError } from '@/services/http/service-error';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { conferenceState, isHostingConference } from '@/services/conference/conference-store';
 import {
   conferenceInviteRinging,

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { nothingIfDamaged } from '@/lib/errors';
 import { hasPushService } from '@/platform/push/firebase-messaging';
 import { setPushAccountContext } from '@/platform/push/push-account-context';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { nothingIfDamaged } from '@/lib/errors';
 import { deviceSessionForDid } from '@/services/e2ee/device-session';
 import { wantsCallKit } from '@/services/push/notify-rules';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { CallEvent, createCallEventIngress } from '@/services/call/signals/call-event-ingress';

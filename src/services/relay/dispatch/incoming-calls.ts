@@ -1,5 +1,5 @@
 import { equals } from 'uint8arrays/equals';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';

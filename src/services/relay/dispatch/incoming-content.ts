@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { receivedMessageName } from '@/lib/received-values';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { createSharedRuns } from '@/lib/shared-runs';
 
 export type GroupKeyRecoveryGate = ReturnType<typeof createGroupKeyRecoveryGate>;

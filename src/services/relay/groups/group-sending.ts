@@ -1,5 +1,5 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { MessageOrder, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { SendStamp } from '@/services/groups/wire/group-wire-message';

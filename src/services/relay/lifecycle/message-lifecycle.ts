@@ -1,5 +1,5 @@
 import type { MessageApi } from '@/core/message-api';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';

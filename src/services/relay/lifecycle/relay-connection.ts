@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { markColdStart } from '@/diagnostics/cold-start';
 import { pushCallNoise, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure, messageOf } from '@/lib/errors';

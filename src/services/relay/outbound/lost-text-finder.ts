@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type { Conversation, MessageOrder } from '@/services/chat/chat-records';

@@ -1,6 +1,6 @@
 import type { MessageApi } from '@/core/message-api';
 import { beginSyncTiming, noteTimeline, reportSyncTiming, timed } from '@/core/message-core';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';

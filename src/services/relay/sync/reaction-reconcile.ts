@@ -1,5 +1,5 @@
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { MessageRowId, SendTarget } from '@/services/chat/chat-records';
 import { anchorFromLocalId } from '@/services/chat/messages/message-ids';
 import type { DeviceSession } from '@/services/e2ee/device-record';

@@ -1,6 +1,6 @@
 import { timed, timedSync } from '@/core/message-core';
 import { chatDeviceSession } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { did16 } from '@/services/e2ee/device-signer';
 import { postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';

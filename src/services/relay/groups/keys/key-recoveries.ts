@@ -1,5 +1,5 @@
 import { GROUP_REKEY_FALLBACK_MS } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { pause } from '@/lib/wait';

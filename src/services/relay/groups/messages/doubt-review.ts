@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createSharedRuns } from '@/lib/shared-runs';

@@ -1,5 +1,5 @@
 import type { MessageApi } from '@/core/message-api';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { storedMessageName } from '@/lib/received-values';

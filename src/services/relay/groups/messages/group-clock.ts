@@ -1,5 +1,5 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import type { GroupMessageItem } from '@/services/groups/requests/group-types';
 import type { PrivacyGroupItem } from '@/services/groups/wire/privacy-group-transport';

@@ -1,6 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chatKv } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { nothingIfDamaged } from '@/lib/errors';
 import { groupAddr } from '@/services/relay/addresses';

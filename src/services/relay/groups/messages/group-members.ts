@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
 import { sentTime } from '@/services/chat/display-time';

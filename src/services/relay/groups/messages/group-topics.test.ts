@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import { encodeMessage } from '@/services/wire/relay-codec';

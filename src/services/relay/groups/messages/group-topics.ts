@@ -1,6 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { displayTime } from '@/services/chat/display-time';
 import { getGk } from '@/services/groups/privacy/privacy-gk';

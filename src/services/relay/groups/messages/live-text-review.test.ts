@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid } from '@/lib/did';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';

@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { wasMuteKnown } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';

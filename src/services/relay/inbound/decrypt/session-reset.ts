@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, canonicalDid, type DidHex } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { encodeReceipt } from '@/services/chat/codecs/payloads';

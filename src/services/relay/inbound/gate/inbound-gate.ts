@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { countSync, timed } from '@/diagnostics/sync-timing';
 import { breathe, createBreather } from '@/lib/breather';
 import type { DidHex } from '@/lib/did';

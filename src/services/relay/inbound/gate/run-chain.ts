@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { chatDiag } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { addSyncMs, bumpSync, noteWrapIndex, timed } from '@/diagnostics/sync-timing';
 import { logFailure } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';

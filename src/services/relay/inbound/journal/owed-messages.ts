@@ -1,6 +1,6 @@
 import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { sentTime } from '@/services/chat/display-time';
 import {

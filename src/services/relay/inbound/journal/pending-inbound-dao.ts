@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { isCountable } from '@/services/relay/inbound/protocol-policy';
 import { dbWrite } from '@/state/db/account-db';
 import { createPendingInboundDao } from './create-pending-inbound-dao';

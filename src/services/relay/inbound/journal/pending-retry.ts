@@ -1,5 +1,5 @@
 import { chatPendingInbound } from '@/core/message-deps';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { createBreather } from '@/lib/breather';
 import { canonicalDid, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';

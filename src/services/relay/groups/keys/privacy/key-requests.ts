@@ -1,5 +1,5 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
-import { serverTimeNow } from '@/core/server-time';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { publishPrivacyKeyReq } from '@/services/groups/wire/privacy-group-transport';
 import { asPseudonym } from '@/services/relay/groups/group-sending';
