@@ -9,13 +9,20 @@ export const HAS_NOTIFICATIONS: typeof Phones.HAS_NOTIFICATIONS = 'Notification'
 export const checkNotificationPermission: typeof Phones.checkNotificationPermission = async () =>
   HAS_NOTIFICATIONS ? ANSWERS[Notification.permission] : 'denied';
 
-/** Some browsers ask only right after a click. Resolves when the user has answered. */
+/**
+ * Firefox and Safari refuse the question unless the user has just clicked. So the browser asks after
+ * the next click, if there was none. Resolves when the user has answered.
+ */
 export const ensureNotificationPermission: typeof Phones.ensureNotificationPermission =
   async () => {
     const permission = await checkNotificationPermission();
     if (permission !== 'undetermined') return permission;
+    if (!navigator.userActivation?.isActive) await nextClick();
     return ANSWERS[await Notification.requestPermission()];
   };
+
+const nextClick = () =>
+  new Promise((resolve) => addEventListener('click', resolve, { capture: true, once: true }));
 
 /**
  * Does nothing here. Users mostly refuse an unexpected question, and then browsers never ask again.
