@@ -140,6 +140,21 @@ test.each([
   expect(await identity.recoverOidcSession(...credential)).toBeNull();
 });
 
+test('a store that lags behind its last change keeps nobody from signing up', async () => {
+  const { identity, signIn } = await startPhone(network.config);
+  const credential = await signIn('lagging@example.org');
+  const ask = fetch;
+  let changedAt = 0;
+  vi.stubGlobal('fetch', (url: string, request: RequestInit) => {
+    const isOld = Date.now() - changedAt < 300;
+    if (isOld && url.endsWith('/v1/backup/get')) return Response.json({ found: false });
+    if (url.endsWith('/v1/backup/put')) changedAt = Date.now();
+    return ask(url, request);
+  });
+  const { did } = await identity.registerWithZkProof(...credential);
+  expect(await recover('lagging@example.org')).toMatchObject({ did });
+});
+
 test('who broke off a registration is told to make an identity, not to wait', async () => {
   const phone = await startPhone(network.config);
   const address = 'broken-off@example.org';

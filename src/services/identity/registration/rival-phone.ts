@@ -1,6 +1,7 @@
 import { equalBytes } from '@noble/curves/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { type ShamirShare, shamirCombine } from '@/services/crypto';
 import {
   findOlderKey,
@@ -20,6 +21,11 @@ import type { createUnfinishedShares } from './unfinished-shares';
  * answer outdated, so the store is asked again.
  */
 const FRESH_MS = 3000;
+/**
+ * Pauses before the store is asked again for a backup that isn't as expected. A store has several
+ * servers, and the one that answers may not have the newest change yet.
+ */
+const PAUSES_MS = [500, 1500];
 
 export type RivalPorts = OlderKeyPorts &
   Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
@@ -85,11 +91,17 @@ export function watchForRival(
     if (older.length > 0) throw otherAccount(ports);
   }
 
-  async function expectBackup(expected: Store.BackupBlobs | undefined): Promise<void> {
+  async function expectBackup(
+    expected: Store.BackupBlobs | undefined,
+    [ms, ...later] = PAUSES_MS,
+  ): Promise<void> {
     const askedAt = Date.now();
     let backup = await readBackup();
     if (Date.now() - askedAt > FRESH_MS) backup = await readBackup();
-    if (!isSame(backup, expected)) throw otherAccount(ports);
+    if (isSame(backup, expected)) return;
+    if (ms === undefined) throw otherAccount(ports);
+    await pause(ms);
+    await expectBackup(expected, later);
   }
 
   /**
