@@ -2,6 +2,8 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
+import { growingPause } from '@/lib/wait';
 import type {
   ChatMessage,
   Conversation,
@@ -14,6 +16,13 @@ import { sourceTextOf } from './message-ids';
 import { createMessageChanges, type MessageChangePorts } from './message-update';
 import { storedMessages } from './older-messages';
 import type { MessageSender } from './text-delivery';
+
+/**
+ * The shortest and the longest pause between two searches for a text that is missing although it was
+ * sent again.
+ */
+const FIRST_REST_MS = 10_000;
+const LONGEST_REST_MS = 3_600_000;
 
 /**
  * Returns those of this device's texts that a relay has accepted and lost. `arrived` names later
@@ -37,6 +46,20 @@ interface LostTextPorts extends MessageChangePorts {
 export function createLostTexts(state: MessageState, ports: LostTextPorts) {
   const changeMessage = createMessageChanges(state, ports);
   const { stored = storedMessages } = ports;
+  /**
+   * Texts that are missing although they were sent again. Every receipt covers them, and searching
+   * for one takes seconds and many requests, so they are looked for less and less often.
+   */
+  const resting = new Map<MessageRowId, { looks: number; until: number }>();
+
+  const isResting = ({ id }: ChatMessage): boolean =>
+    (resting.get(id)?.until ?? 0) > nowMonotonic();
+
+  function rest(id: MessageRowId): void {
+    const { looks } = resting.get(id) ?? { looks: 0 };
+    const ms = growingPause(looks, FIRST_REST_MS, LONGEST_REST_MS);
+    resting.set(id, { looks: looks + 1, until: nowMonotonic() + ms });
+  }
 
   /** The message as it is now. Undefined if it was deleted, or another identity has signed in. */
   async function currentOf(owner: Did | null, conversationId: string, id: MessageRowId) {
@@ -54,7 +77,8 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
     const { did, groupId, kind } = conversation;
     const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
     // A server could otherwise make this phone send the text for ever, by denying that it has it.
-    if (!send || !order || sentAgain) return;
+    if (sentAgain) return rest(id);
+    if (!send || !order) return;
     trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
     const text = kind === 'privacy' ? sourceTextOf(message) : message.text;
     await send(groupId ?? did, text, { order, keepOrder: async () => {} });
@@ -71,15 +95,17 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
       const owner = state.ownerDid;
       const find = ports.finder();
       if (!find) throw new Error('the relay service is not running');
-      const orders = messages.flatMap(({ order }) => order ?? []);
+      const missing = messages.filter(isResting);
+      const others = messages.filter((message) => !missing.includes(message));
+      const orders = others.flatMap(({ order }) => order ?? []);
       const found = new Set(await find(conversation, orders, arrived));
-      const lost = messages.filter(({ order }) => order && found.has(order));
+      const lost = others.filter(({ order }) => order && found.has(order));
       for (const { id } of lost) {
         const message = await currentOf(owner, conversation.id, id);
         const repair = message && sendAgain(conversation, message);
         await repair?.catch(logFailure('[chat] lost text not sent again:'));
       }
-      return new Set(lost.map(({ id }) => id));
+      return new Set([...missing, ...lost].map(({ id }) => id));
     },
   };
 }
