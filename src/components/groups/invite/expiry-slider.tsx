@@ -18,6 +18,8 @@ import {
 const THUMB = 22;
 /** Keeps labels that reach beyond the slider's line away from the card's edge. */
 const INSET = LABEL_OVERHANG + S.sm;
+/** How far a long word at the end of the slider may reach towards the number before it. */
+const WORD_OVERHANG = 28;
 
 interface Props {
   /** 0 means that the invite never expires. */
@@ -102,9 +104,13 @@ function TickLabel({ days, fraction, line, isSelected, onPress }: TickProps) {
       <AppText
         numberOfLines={1}
         onLayout={({ nativeEvent }) => setText(nativeEvent.layout.width)}
-        style={[styles.tick, isSelected && styles.selected, shiftedBy(offset)]}
+        style={[
+          styles.tick,
+          isSelected && styles.selected,
+          { marginRight: Math.max(0, width - offset - text), maxWidth: width + WORD_OVERHANG },
+        ]}
       >
-        {days === 0 ? '∞' : `${days}`}
+        {days === 0 ? '永久' : `${days}`}
       </AppText>
     </Pressable>
   );
@@ -142,7 +148,12 @@ const labelOf = (days: number, t: ReturnType<typeof useT>): string =>
 const styles = StyleSheet.create({
   slider: { paddingHorizontal: INSET, paddingVertical: S.lg },
   ticks: { flexDirection: 'row', gap: LABEL_GAP, marginHorizontal: -LABEL_OVERHANG },
-  tick: { ...T.caption, alignSelf: 'flex-start', color: C.textSecondary },
+  tick: {
+    ...T.caption,
+    alignSelf: 'flex-end',
+    color: C.textSecondary,
+    marginLeft: -WORD_OVERHANG,
+  },
   selected: { ...T.captionMedium, color: C.inkAccent },
   /** Touches are measured from the left end of the track, so its children must not catch them. */
   track: {
