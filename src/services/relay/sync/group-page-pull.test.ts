@@ -65,6 +65,8 @@ test('looks behind a message without key, but comes back to it', async () => {
   expect(await pull()).toMatchObject({ cursor: 1, scan: further, pulled: [2, 3] });
 
   keys.add(6).add(5);
+  // A pull that ends before it has read anything.
+  expect(await pull({ maxPages: 0 })).toMatchObject({ cursor: 1, scan: undefined });
   const end = { cursor: 4, scan: undefined, pulled: [1, 2, 3], opened: [5, 0, 6] };
   expect(await pull()).toEqual(end);
 });

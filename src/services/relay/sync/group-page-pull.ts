@@ -112,11 +112,13 @@ async function startOf<Message, Cursor>({
   cursor,
   scan,
   revisit,
+  saveScan,
 }: GroupPagePull<Message, Cursor>): Promise<{ cursor: Cursor | undefined; held: Held }> {
   const isUsable = scan?.held && same(scan.anchor, cursor) && !(await revisit(scan.held));
-  return isUsable
-    ? { cursor: scan.next, held: createHeld(scan.held) }
-    : { cursor, held: createHeld() };
+  if (isUsable) return { cursor: scan.next, held: createHeld(scan.held) };
+  // `revisit` tells of a key only once. If this pull fails, the next one must begin here, too.
+  if (scan) await saveScan(undefined);
+  return { cursor, held: createHeld() };
 }
 
 /**

@@ -5,6 +5,7 @@ import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { noteMuteAll } from '@/services/groups/device-store/known-mutes';
+import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -334,4 +335,14 @@ test('a text by somebody muted is left out, and comes if the store lied about th
   expect(await reader.process(text)).toBe('done');
   expect(texts).toEqual(['psst']);
   vi.useRealTimers();
+});
+
+test('a text that no key decrypts is read again only when there is news of its key', async () => {
+  const { reader } = setUp();
+  const looks = async () => [await reader.revisit([3]), await reader.revisit([3])];
+  expect(await looks()).toEqual([false, false]);
+  await putGivenKey(READER, GROUP, { epoch: 3, key: KEY }, 'ben');
+  expect(await looks()).toEqual([true, false]);
+  await putOwnersKey(READER, GROUP, 3, KEY);
+  expect(await looks()).toEqual([true, false]);
 });

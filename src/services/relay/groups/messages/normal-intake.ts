@@ -6,7 +6,6 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
 import { firstReadableEpoch } from '@/services/groups/keys/group-key-serving';
-import { getGroupKey } from '@/services/groups/keys/group-keyring';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
@@ -21,6 +20,7 @@ import type { Message } from '@/services/wire/relay-codec';
 import { isMutedIn, isSinceJoining, memberIn } from './group-members';
 import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createNormalMerge, type GroupSource, type NormalMergePorts } from './normal-merge';
+import { createReadingKeys } from './reading-keys';
 
 interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'groupTransport'> {
   keys: Pick<GroupKeyFlows, 'recoverMissingGroupKey'>;
@@ -56,6 +56,7 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
 export function createNormalIntake(ports: NormalIntakePorts) {
   const { account, chats, groupStore, groupTransport, keys, normalGroups } = ports;
   const merge = createNormalMerge(ports);
+  const isKeyNew = createReadingKeys();
 
   /** The sender, if this phone knows them as an active member. */
   function speakerIn(groupId: string, body: DidHex, self: Did): Sender | undefined {
@@ -245,12 +246,13 @@ export function createNormalIntake(ports: NormalIntakePorts) {
 
         async revisit(epochs) {
           const { did } = to.session;
+          let isNews = false;
           for (const epoch of epochs) {
             const isOver = !isReadable(groupId, epoch, did);
-            if (isOver || (await getGroupKey(did, groupId, epoch))) return true;
-            askForKey(groupId, epoch);
+            if (isOver || (await isKeyNew(did, groupId, epoch))) isNews = true;
+            else askForKey(groupId, epoch);
           }
-          return false;
+          return isNews;
         },
       };
     },

@@ -48,6 +48,7 @@ import {
 import { isSinceJoining } from './group-members';
 import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createPrivacyMerge } from './privacy-merge';
+import { createReadingKeys } from './reading-keys';
 
 interface PrivacyIntakePorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
   keys: Pick<
@@ -89,6 +90,7 @@ export type PrivacyIntake = ReturnType<typeof createPrivacyIntake>;
 export function createPrivacyIntake(ports: PrivacyIntakePorts) {
   const { account, chats, groupStore, keys } = ports;
   const merge = createPrivacyMerge(ports, keys);
+  const isKeyNew = createReadingKeys();
 
   const isCurrent = ({ session, groupId, identity }: Recipient): Promise<boolean> =>
     privacyIdentityMatches(ports, session, groupId, bytesToHex(identity.sign.publicKey));
@@ -320,12 +322,13 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
 
         async revisit(epochs) {
           const members = cachedPrivacyRoster(groupId, identity);
+          let isNews = false;
           for (const epoch of epochs) {
             const isOver = !isReadable(epoch, members, identity);
-            if (isOver || (await getGroupKey(session.did, groupId, epoch))) return true;
-            if (!(await keys.noteMissingPrivacyKey(groupId, epoch))) return true;
+            if (isOver || (await isKeyNew(session.did, groupId, epoch))) isNews = true;
+            else if (!(await keys.noteMissingPrivacyKey(groupId, epoch))) isNews = true;
           }
-          return false;
+          return isNews;
         },
       };
     },
