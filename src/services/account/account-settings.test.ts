@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { ServiceError } from '@/services/http/service-error';
 import type { AccountSettings } from './account-settings-requests';
 import {
@@ -7,7 +8,7 @@ import {
   sealSettingsBlob,
 } from './create-account-settings';
 
-const ME = 'did:zq:00112233445566778899aabbccddeeff';
+const ME = canonicalDid('00112233445566778899aabbccddeeff');
 const KEY = new Uint8Array(32).fill(1);
 const OTHER_KEY = new Uint8Array(32).fill(2);
 
@@ -32,7 +33,7 @@ test('what one part writes stays when another one writes', async () => {
   const { updateAccountSettings, readAccountSettings, store } = setUp();
   await Promise.all([
     updateAccountSettings(ME, ({ blob }) => ({ blob: { ...blob, notify: 1 } })),
-    updateAccountSettings(ME.toUpperCase().replace('DID:ZQ', 'did:zq'), ({ blob }) => ({
+    updateAccountSettings(ME, ({ blob }) => ({
       blob: { ...blob, wallet: 2 },
       plaintext: { notifyOn: false },
     })),

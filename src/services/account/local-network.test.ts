@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
@@ -14,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => network.stop());
 
 const GROUP = '00112233445566778899aabbccddeeff';
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 const PNG = Uint8Array.from(
   atob(
     'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP438AAQQxwFgBf0gj7ZoGl2gAAAABJRU5ErkJggg==',
@@ -53,7 +54,7 @@ async function signIn(folder?: string) {
       await import('@/services/avatar/avatar-files'),
       await import('@/services/account/account-settings'),
     ];
-  profile.loadMyProfileForDid(body);
+  profile.loadMyProfileForDid(canonicalDid(body));
   await prefs.loadConvPrefsForDid(did);
 
   const restore = async () => {

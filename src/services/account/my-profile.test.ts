@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { avatarKey } from '@/services/avatar/avatar-ref';
 import { createMyProfile, type MyProfile, mergeProfileByVersion } from './my-profile';
 import type { FetchedProfile } from './profile-service';
 
-const [ME, OTHER] = ['a', 'b'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
+const [ME, OTHER] = [canonicalDid('a'.repeat(32)), canonicalDid('b'.repeat(32))];
 const PHOTO = avatarKey('1'.repeat(64));
 
 function setUp(stored: MyProfile = {}, remote: MyProfile = {}) {

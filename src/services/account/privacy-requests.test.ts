@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { hexToB64 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
 import { DEFAULT_PRIVACY_PREFS, getPrivacyPrefs, putPrivacyPrefs } from './privacy-requests';
 
-const BEN = 'b'.repeat(32);
+const BODY = 'b'.repeat(32);
+const BEN = canonicalDid(BODY);
 
 test('a record travels to the store and back', async () => {
   vi.spyOn(console, 'info').mockReturnValue();
@@ -18,9 +20,9 @@ test('a record travels to the store and back', async () => {
     ...{ whoCanMsg: 'allowlist' as const, msgAllowlist: [BEN], hideReadReceipt: true, version: 4 },
   };
   expect(await putPrivacyPrefs(prefs, session.did)).toEqual({ version: 4 });
-  expect(kept[0]).toMatchObject({ msgAllowlist: [hexToB64(BEN)], version: '4' });
+  expect(kept[0]).toMatchObject({ msgAllowlist: [hexToB64(BODY)], version: '4' });
   expect(await getPrivacyPrefs(session.did)).toEqual({
-    prefs: { ...prefs, msgAllowlist: [`did:zq:${BEN}`] },
+    prefs,
     found: true,
   });
 });

@@ -1,17 +1,21 @@
 import { expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import type { AccountEntry } from '@/services/account/account-list';
 import type { DeviceSession } from '@/services/e2ee/device-record';
+import { didNamed } from '../../../test/did-named';
 import { createLocalIdentity } from './create-local-identity';
 import { canFastLocalLogin } from './fast-local-login';
 
-const ANN: AccountEntry = { did: 'did:zq:aa', method: 'google', owner: 'ann@example.com' };
-const BEN: AccountEntry = { did: 'did:zq:bb', method: 'wallet', owner: '0xAbC1' };
+const ANN: AccountEntry = { did: didNamed('aa'), method: 'google', owner: 'ann@example.com' };
+const BEN: AccountEntry = { did: didNamed('bb'), method: 'wallet', owner: '0xAbC1' };
 const sessionOf = ({ did }: AccountEntry) => ({ did }) as DeviceSession;
 
-function setUp({ signedIn = null as string | null, valid = true } = {}) {
-  const sessions = new Map([ANN, BEN].map((entry) => [entry.did, sessionOf(entry)]));
+function setUp({ signedIn = null as Did | null, valid = true } = {}) {
+  const sessions = new Map<string, DeviceSession>(
+    [ANN, BEN].map((entry) => [entry.did, sessionOf(entry)]),
+  );
   const ports = {
-    listAccounts: () => [ANN, BEN, { ...ANN, did: 'did:zq:cc', owner: 'away@example.com' }],
+    listAccounts: () => [ANN, BEN, { ...ANN, did: didNamed('cc'), owner: 'away@example.com' }],
     signedInDid: () => signedIn,
     deviceSessionForDid: async (did: string) => sessions.get(did) ?? null,
     saveDeviceSession: vi.fn(async () => {}),
@@ -43,7 +47,7 @@ test('the signed-in identity keeps its keys while another one is made', async ()
   const { reactivateSignedInDevice, saveDeviceSession } = setUp({ signedIn: ANN.did });
   await reactivateSignedInDevice(ANN.did);
   expect(saveDeviceSession).not.toHaveBeenCalled();
-  await reactivateSignedInDevice('did:zq:dd');
+  await reactivateSignedInDevice(didNamed('dd'));
   expect(saveDeviceSession).toHaveBeenCalledExactlyOnceWith(sessionOf(ANN), { strict: true });
 });
 
@@ -53,7 +57,7 @@ test.each<[string, AccountEntry | null, string | undefined, boolean, boolean | u
     ['nobody was here', null, ANN.owner, true, undefined, false],
     ['it was made with Apple', { ...ANN, method: 'apple' }, ANN.owner, true, undefined, false],
     ['the case differs', ANN, 'Ann@example.com', true, undefined, false],
-    ['neither has an address', { did: 'a', method: 'google' }, undefined, true, undefined, false],
+    ['neither has an address', { ...ANN, owner: undefined }, undefined, true, undefined, false],
     ['its keys are gone', ANN, ANN.owner, false, undefined, false],
     ['it is signed in', ANN, ANN.owner, true, true, false],
   ],

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { AppState } from '@/platform/app-state';
 import type { NetworkReport } from '@/platform/network';
 import { watchReturn } from '@/services/runtime/watch-return';
@@ -9,7 +10,9 @@ import { avatarKey } from './avatar-ref';
 import { createAvatarDisplayCache } from './create-avatar-display-cache';
 import type { AvatarDisplay } from './create-avatar-display-dao';
 
-const [ME, OTHER] = ['1'.repeat(32), '2'.repeat(32)] as const;
+const [ME, OTHER] = [canonicalDid('1'.repeat(32)), canonicalDid('2'.repeat(32))] as const;
+/** The form in which folders and groups are named. */
+const MY_ID = '1'.repeat(32);
 const [A, B, C] = ['a', 'b', 'c'].map((digit) => avatarKey(digit.repeat(64))) as [
   string,
   string,
@@ -89,25 +92,25 @@ test('after a start the last pictures are there at once', async () => {
     [
       { ...ANN, ref: A, uri: 'file:old' },
       { ...BEN, ref: B, uri: 'file:gone' },
-      { kind: 'group', id: ME, ref: 'builtin:mood-01', uri: 'builtin:mood-01' },
+      { kind: 'group', id: MY_ID, ref: 'builtin:mood-01', uri: 'builtin:mood-01' },
     ],
     [A],
   );
-  await cache.loadAvatarDisplayCache(`did:zq:${ME}`, db);
+  await cache.loadAvatarDisplayCache(ME, db);
   expect(cache.displayedUri(key(ANN))).toBe(`file:${A}`);
   expect(cache.displayedUri(key(BEN))).toBeNull();
-  expect(cache.displayedRef(`group:${ME}`)).toBe('builtin:mood-01');
+  expect(cache.displayedRef(`group:${MY_ID}`)).toBe('builtin:mood-01');
   expect(cache.prepareAvatarFile).not.toHaveBeenCalled();
 });
 
 test('an own picture that the server has exchanged is loaded again', async () => {
-  const me = { kind: 'user', id: ME } as const;
+  const me = { kind: 'user', id: MY_ID } as const;
   const { loadAvatarDisplayCache, files, removeFalseAvatar, displayedRef } = setUp(
     [{ ...me, ref: A, uri: 'old' }],
     [A],
   );
   removeFalseAvatar.mockImplementation(async (_, ref) => void files.delete(ref));
-  await loadAvatarDisplayCache(`did:zq:${ME}`, db);
+  await loadAvatarDisplayCache(ME, db);
   expect(displayedRef(key(me))).toBeNull();
 });
 
@@ -119,7 +122,7 @@ test('the old picture stays until the new one is ready, and as long as somebody 
   await Promise.all([shows(ANN, A), shows(BEN, A)]);
   const letGo = held();
   watch(ANN, B);
-  await vi.waitFor(() => expect(cache.prepareAvatarFile).toHaveBeenLastCalledWith(ME, B));
+  await vi.waitFor(() => expect(cache.prepareAvatarFile).toHaveBeenLastCalledWith(MY_ID, B));
   watch(ANN, C);
   expect(cache.displayedRef(key(ANN))).toBe(A);
   letGo();
@@ -167,7 +170,7 @@ test('a switch of the identity ends everything', async () => {
   watch(ANN, A);
   await vi.waitFor(() => expect(cache.prepareAvatarFile).toHaveBeenCalled());
   const loading = cache.loadAvatarDisplayCache(OTHER, db);
-  expect(cache.cancelAvatarDownloads).toHaveBeenCalledWith(ME);
+  expect(cache.cancelAvatarDownloads).toHaveBeenCalledWith(MY_ID);
   expect(cache.endWakeup).toHaveBeenCalled();
   letGo();
   await loading;

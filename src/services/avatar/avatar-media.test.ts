@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { newPicture } from './avatar-fixture';
@@ -30,16 +31,16 @@ function setUp() {
   const { downloadAvatar } = createAvatarDownload({ loadImage, presignMedia });
   const ports = { drawAvatar, presignMedia, uploadFileRaw, downloadAvatar, ownAvatars };
   const owner = `${++owners}`.padStart(32, 'a');
-  return { ...ownAvatars, ...ports, ...createAvatarMedia(ports), owner };
+  return { ...ownAvatars, ...ports, ...createAvatarMedia(ports), owner, did: canonicalDid(owner) };
 }
 
 const { signal } = new AbortController();
 
 test('an uploaded picture is named after its bytes, and its owner keeps a copy', async () => {
-  const { uploadAvatar, peekAvatarUri, owner, uploadFileRaw } = setUp();
+  const { uploadAvatar, peekAvatarUri, owner, did, uploadFileRaw } = setUp();
   const { file, key, bytes } = newPicture();
-  expect(await uploadAvatar(file, `did:zq:${owner.toUpperCase()}`)).toBe(key);
-  expect(await uploadAvatar(file, owner)).toBe(key);
+  expect(await uploadAvatar(file, did)).toBe(key);
+  expect(await uploadAvatar(file, did)).toBe(key);
   expect(uploadFileRaw).toHaveBeenCalledWith('https://media.example/1', drawnFrom(file));
   const [name, ...others] = fileSystem.list(ownAvatarFolder(owner));
   expect([`avatar/${name}`, others]).toEqual([key, []]);
@@ -68,22 +69,22 @@ test('the picture of somebody else is tried once, one’s own four times', async
 });
 
 test('the last good own picture stands in for a new one, until it is cleared', async () => {
-  const { owner, ...media } = setUp();
+  const { owner, did, ...media } = setUp();
   const { file, key } = newPicture();
-  await media.uploadAvatar(file, owner);
+  await media.uploadAvatar(file, did);
   await media.persistDisplayedAvatar(key, owner, signal);
   const shown = media.readAvatarSnapshot('avatar/new', owner);
   expect(shown).toBe(media.peekAvatarUri(key));
   expect(await media.readLastOwnAvatar(owner)).toEqual({ key, uri: shown });
 
   const reading = media.loadOwnFallback(owner);
-  await media.clearOwnAvatarDisplay(owner);
+  await media.clearOwnAvatarDisplay(did);
   await reading;
   expect(media.readAvatarSnapshot('avatar/new', owner)).toBeNull();
   expect(await media.readLastOwnAvatar(owner)).toBeNull();
   expect(media.readOwnAvatar(owner, key)).toBe(shown);
 
-  await media.clearOwnAvatarDisplay(owner, true);
+  await media.clearOwnAvatarDisplay(did, true);
   expect(media.peekAvatarUri(key)).toBeUndefined();
   expect(fileSystem.info(ownAvatarFolder(owner))).toBeNull();
 });

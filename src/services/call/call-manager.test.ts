@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import {
@@ -327,7 +328,7 @@ test('of many invites to a dead server, a few of each caller are checked', async
   for (let n = 1; n <= 10; n += 1) await call.ring(inviteOf(`meeting ${n}`));
   expect(call.meetings.open).toHaveBeenCalledTimes(3);
   expect(call.records).toMatchObject(Array(7).fill({ result: 'missed', peerDid: PEER }));
-  await call.ring({ ...inviteOf(), peerDid: ME.replaceAll('1', '7') });
+  await call.ring({ ...inviteOf(), peerDid: canonicalDid('7'.repeat(32)) });
   expect(call.meetings.open).toHaveBeenCalledTimes(4);
 });
 
@@ -523,7 +524,7 @@ test('nobody but the other side can end the call by a message', async () => {
   await call.talk();
   const { meetingId } = call.manager.getState();
   const hangup = { ...inviteOf(meetingId), type: 'call.hangup' } as const;
-  await call.manager.onSignal({ ...hangup, peerDid: `did:zq:${'3'.repeat(32)}` });
+  await call.manager.onSignal({ ...hangup, peerDid: canonicalDid('3'.repeat(32)) });
   expect(call.manager.getState().phase).toBe('connected');
   await call.manager.onSignal(hangup);
   expect(call.manager.getState().phase).toBe('idle');

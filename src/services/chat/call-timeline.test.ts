@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
+import { canonicalDid, type Did } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
@@ -14,13 +15,13 @@ vi.spyOn(console, 'log').mockReturnValue();
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 beforeEach(stopQueueClock);
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
-const CARL = `did:zq:${'c'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
+const CARL = canonicalDid('c'.repeat(32));
 let identities = 0;
 
 async function setUp() {
   const state = new MessageState();
-  const did = `did:zq:${String(++identities).padStart(32, '0')}`;
+  const did = canonicalDid(String(++identities).padStart(32, '0'));
   const db = await openAccountDb(did);
   Object.assign(state, { ownerDid: did, loaded: true });
   const writes = createMessageWrites(state, {
@@ -29,7 +30,7 @@ async function setUp() {
   });
   const ports = {
     ...{ ...dao, ...writes, mergeTerminal },
-    addConversation(peer: string) {
+    addConversation(peer: Did) {
       const known = state.conversations.find((entry) => entry.did === peer);
       if (known) return known.id;
       const id = state.nextLocalId('c');
@@ -137,7 +138,7 @@ test('a record that is not ours to write is refused, and the next one goes on', 
   const { state, did, ports, appendCallRecord } = await setUp();
   const observation = seenBy('local');
   await appendCallRecord(BEN, missed({ meetingId: 'm', observation }));
-  const cases: [string, CallRecordEntry, string][] = [
+  const cases: [Did, CallRecordEntry, string][] = [
     [BEN, missed({ accountDid: CARL }), 'call history account is not ready'],
     [BEN, missed({ observation }), 'call history database is not ready'],
     [CARL, missed({ meetingId: 'm', observation }), 'call history peer mismatch'],
@@ -153,7 +154,7 @@ test('a record that is not ours to write is refused, and the next one goes on', 
   ports.notifyCallRecord.mockImplementation(() => {
     throw new Error('no channel');
   });
-  await appendCallRecord(BEN, missed({ accountDid: did.replace('did:zq:', '') }));
+  await appendCallRecord(BEN, missed({ accountDid: did }));
   expect(state.conversations[0]?.messages).toHaveLength(1);
   expect(warn).toHaveBeenLastCalledWith('[chats] Call record notification failed:', 'no channel');
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid } from '@/lib/did';
 import { loadAllPrefs, upsertPref } from '@/services/account/conv-prefs/conv-pref-dao';
 import { type ConversationPref, defaultPref } from '@/services/account/conv-prefs/conv-pref-model';
 import { createConvPrefsStore } from '@/services/account/conv-prefs/conv-prefs-store';
@@ -19,9 +20,9 @@ const warn = vi.spyOn(console, 'warn').mockReturnValue();
 beforeEach(stopQueueClock);
 afterEach(() => warn.mockClear());
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 let identities = 0;
-const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+const newDid = () => canonicalDid(String(++identities).padStart(32, '0'));
 
 /**
  * A signed-in identity with a real database and real preferences. `remote` holds changes from other
@@ -76,7 +77,7 @@ async function setUp(remote: ConversationPref[] = []) {
 
 test('there is one conversation for each peer and each group', async () => {
   const { state, stored, timeline } = await setUp();
-  const direct = timeline.addConversation(BEN.toUpperCase().replace('DID:ZQ', 'did:zq'), '  ');
+  const direct = timeline.addConversation(BEN, '  ');
   expect(timeline.addConversation(BEN, 'Ben')).toBe(direct);
   const group = timeline.addGroupConversation('g', ' Fans ');
   expect(timeline.addGroupConversation('g', 'Friends', 'privacy')).toBe(group);

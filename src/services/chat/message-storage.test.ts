@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
-import type { Did } from '@/lib/did';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { showCallNotice } from '@/services/call/device-store/call-notice';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
 import { stopQueueClock } from '@/state/db/queue-fixture';
+import { didNamed } from '../../../test/did-named';
 import * as dao from './chat-dao';
 import type { ChatMessage, Conversation } from './chat-records';
 import { frameMention } from './codecs/mentions';
@@ -21,8 +23,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const PEER = canonicalDid('f'.repeat(32));
 let identities = 0;
-const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+const newDid = () => canonicalDid(String(++identities).padStart(32, '0'));
 
 /** The storage right after the app's start, with a real database. */
 function start(replaced: Partial<MessageStoragePorts> = {}) {
@@ -45,7 +48,7 @@ function start(replaced: Partial<MessageStoragePorts> = {}) {
 }
 
 const chat = (id: string, rest: Partial<Conversation> = {}): Conversation => ({
-  ...{ id, did: `did:zq:${'f'.repeat(32)}`, unread: 0, muted: false, messages: [], hasMore: false },
+  ...{ id, did: PEER, unread: 0, muted: false, messages: [], hasMore: false },
   ...rest,
 });
 const text = (id: string, ts: number, rest: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -70,7 +73,7 @@ test('a conversation is written and shown on demand, while the batch of another 
   const changed = vi.fn();
   state.subscribe(changed);
   state.beginMergeBatch();
-  const peers = { a: 'did:zq:a', b: 'did:zq:b', group: '' };
+  const peers = { a: didNamed('a'), b: didNamed('b'), group: NOBODY };
   for (const [id, peer] of Object.entries(peers)) {
     const message = text(id, 1);
     state.conversations = [...state.conversations, chat(id, { did: peer })];
@@ -80,7 +83,7 @@ test('a conversation is written and shown on demand, while the batch of another 
   const db = await openAccountDb(did);
   const written = () => Promise.all(Object.keys(peers).map((id) => dao.hasMessage(db, rowId(id))));
 
-  state.flushMergeBatch(['did:zq:b']);
+  state.flushMergeBatch([didNamed('b')]);
   expect(changed).toHaveBeenCalledOnce();
   expect(await written()).toEqual([false, true, true]);
   state.endMergeBatch();
@@ -225,7 +228,7 @@ test('unread messages count that are not in memory', async () => {
   for (let ts = 1; ts <= 50; ts += 1) add(before, 'a', text(`${ts}`, ts, uncounted[ts - 6]));
   const mention = frameMention('@Ben', [{ did: 'did:zq:ben', start: 0, end: 4 }]);
   add(before, 'a', text('mention', 15, { text: mention }));
-  state(before, { lastReadTs: 1, kind: 'group', did: '' });
+  state(before, { lastReadTs: 1, kind: 'group', did: NOBODY });
 
   const storage = start();
   await storage.loadChatForDid(did);
@@ -324,7 +327,7 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
     for (const message of messages(id).slice(from, to)) void persistMsg(id, message, true);
     state.persistConversation(id);
   };
-  state.conversations = peers.map((id) => chat(id, { did: `did:zq:${id}` }));
+  state.conversations = peers.map((id) => chat(id, { did: didNamed(id) }));
   const loaded = () => state.conversations.map((entry) => entry.messages.length);
 
   state.beginMergeBatch();
@@ -333,7 +336,7 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
     .mockImplementationOnce(dao.insertMessages)
     .mockRejectedValueOnce(new Error('full'));
   // Starts to save the first 300 messages of each chat before the others arrive.
-  state.flushMergeBatch(peers.map((id): Did => `did:zq:${id}`));
+  state.flushMergeBatch(peers.map(didNamed));
   for (const id of peers) take(id, 300, 600);
   expect(await dao.hasMessage(db, rowId('going on 0'))).toBe(true);
   expect(loaded()).toEqual([600, 600]);

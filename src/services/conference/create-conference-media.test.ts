@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { t } from '@/i18n/i18n';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { JoinAck } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceAuthority } from './conference-authority';
 import { type ConferenceMediaPorts, createConferenceMedia } from './create-conference-media';
 import { BOB, HOST, MEETING, SELF, startGroupMeeting } from './group-meeting-fixture';
 
-type Person = { did: string; audioEnabled?: boolean; videoEnabled?: boolean };
+type Person = { did: string; isLocal?: boolean; audioEnabled?: boolean; videoEnabled?: boolean };
 
 function setUp({ numParticipants = 0 } = {}) {
   vi.useFakeTimers();
@@ -28,8 +30,8 @@ function setUp({ numParticipants = 0 } = {}) {
     isCutOff: vi.fn(() => false),
     connectionQualitySnapshot: () => [],
     participantsSnapshot: () =>
-      present.map(({ did, audioEnabled = false, videoEnabled = false }) => {
-        return { did, identity: `${did}#1`, isLocal: did === SELF, audioEnabled, videoEnabled };
+      present.map(({ did, isLocal = did === SELF, audioEnabled = false, videoEnabled = false }) => {
+        return { did, identity: `${did}#1`, isLocal, audioEnabled, videoEnabled };
       }),
     setAudioSubscription: (identity: string, on: boolean) =>
       void received.push(`audio ${identity.at(-3)} ${on}`),
@@ -84,7 +86,7 @@ test('the room shows who has microphone and camera on, among the members', async
 
 test('who has a camera on is always received, and large only where it is seen so', async () => {
   const { conference, enter, say, received } = setUp();
-  const others = ['4', '5', '6', '7', '8'].map((digit) => `did:zq:${digit.repeat(32)}`);
+  const others = ['4', '5', '6', '7', '8'].map((digit) => canonicalDid(digit.repeat(32)));
   const filming = others.map((did) => ({ did, videoEnabled: true }));
   await conference.connectConference(MEETING);
   say([SELF, ...others].map((did) => ({ did })));
@@ -96,7 +98,7 @@ test('who has a camera on is always received, and large only where it is seen so
   ]);
   enter(...filming.map((person, index) => ({ ...person, videoEnabled: index > 0 })));
   enter(...filming);
-  conference.setConferenceViewMode('stage', others[4] as string);
+  conference.setConferenceViewMode('stage', others[4] ?? NOBODY);
   conference.setConferenceViewMode('list', null);
   expect(received.length).toBeGreaterThan(5);
   expect(received.filter((line) => line.includes('false'))).toEqual([]);
@@ -123,6 +125,15 @@ test.each([
   say([{ did: SELF, publishAllowed: false }]);
   expect(store.conferenceState().notice?.text).toBe(text);
   expect(media.unpublishLocal.mock.calls).toEqual([['audio'], ['video']]);
+  // The user has tapped just before, but the server let this device into the room only now.
+  expect(await conference.setConferenceMedia('audio', true)).toMatchObject({ ok: false });
+});
+
+test('no other device that the server gives to the user hides that they are heard', async () => {
+  const { conference, memberOf, enter } = setUp();
+  await conference.connectConference(MEETING);
+  enter({ did: SELF, audioEnabled: true }, { did: SELF, isLocal: false });
+  expect(memberOf(SELF)).toMatchObject({ isSelf: true, micOn: true });
 });
 
 test('a lost link shows until it is back', async () => {

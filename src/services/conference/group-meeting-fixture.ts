@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { MeetingChannelStatus } from '@/services/meeting/meeting-channel';
 import { MeetingState, ServerFrame, Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceStore } from './conference-store';
@@ -6,7 +7,7 @@ import type { GroupMeetingSession } from './sessions/group-meeting-session';
 
 export const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 export const GROUP = 'f'.repeat(32);
-const didOf = (digit: string) => `did:zq:${digit.repeat(32)}`;
+const didOf = (digit: string) => canonicalDid(digit.repeat(32));
 export const [SELF, HOST, BOB] = [didOf('1'), didOf('2'), didOf('3')] as const;
 
 export const ME = { did: SELF, name: 'Me' };

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { openAccountDb } from '@/state/db/account-db';
 import { deleteContact, getContactByDid, listContacts, upsertContact } from './contact-dao';
 import type { Contact } from './contact-types';
 
-const ANN: Contact = { did: `did:zq:${'a'.repeat(32)}`, state: 'single', addedAt: 1 };
+const ANN: Contact = { did: canonicalDid('a'.repeat(32)), state: 'single', addedAt: 1 };
 const BEN: Contact = {
-  did: `did:zq:${'b'.repeat(32)}`,
+  did: canonicalDid('b'.repeat(32)),
   state: 'blocked',
   prevState: 'stranger',
   remark: 'Benny',

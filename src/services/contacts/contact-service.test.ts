@@ -1,13 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { NameCard } from '@/services/name/name-gateway';
 import { createContactService } from './contact-service';
 import type { StoreProfile } from './contact-types';
 import { BatchProfileUnavailable } from './profile-requests';
 
-const ME = `did:zq:${'0'.repeat(32)}`;
+const ME = canonicalDid('0'.repeat(32));
 const BODY = 'a'.repeat(32);
-const ANN = `did:zq:${BODY}`;
+const ANN = canonicalDid(BODY);
 const KEY = new Uint8Array(32).fill(1);
 
 function setUp() {
@@ -23,9 +24,9 @@ function setUp() {
     putRelationEdge: vi.fn(async (_edge: { remarkEnc?: string }) => ({ ok: true as const })),
     deleteRelationEdge: vi.fn(async () => ({ ok: true as const })),
     listRelations: async () => ({ edges: [], cursor: 0 }),
-    getProfile: vi.fn(async (did: string): Promise<StoreProfile> => ({ did, exists: false })),
-    batchGetProfiles: vi.fn(async (_store: string, _dids: readonly string[]) => new Map()),
-    resolveStoreForDid: vi.fn(async (_did: string) => 'store'),
+    getProfile: vi.fn(async (did: Did): Promise<StoreProfile> => ({ did, exists: false })),
+    batchGetProfiles: vi.fn(async (_store: string, _dids: readonly Did[]) => new Map()),
+    resolveStoreForDid: vi.fn(async (_did: Did) => 'store'),
     resolveIdentity: vi.fn(async (_name: string): Promise<NameCard | null> => null),
     searchIdentity: async () => [],
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
@@ -36,7 +37,7 @@ function setUp() {
 test('remarks leave the phone sealed, or not at all', async () => {
   const { service, ports } = setUp();
   const sent = () => ports.putRelationEdge.mock.lastCall?.[0].remarkEnc;
-  await service.pushAddContact(ME, BODY, ' Annie ');
+  await service.pushAddContact(ME, ANN, ' Annie ');
   expect(openContactRemark(KEY, sent() ?? '', ANN)).toBe('Annie');
   await service.pushRemark(ME, ANN, ' ');
   expect(sent()).toBeUndefined();
@@ -87,20 +88,20 @@ test('people can be found by DID or by name', async () => {
 test('a card has the name of the name service and the rest of the profile', async () => {
   const { service, ports } = setUp();
   ports.resolveIdentity.mockResolvedValue({ did: ANN, username: 'ann', avatarRef: 'old' });
-  expect(await service.fetchPeerCard(BODY)).toEqual({ username: 'ann', avatarRef: 'old' });
+  expect(await service.fetchPeerCard(ANN)).toEqual({ username: 'ann', avatarRef: 'old' });
 
   ports.getProfile.mockResolvedValue({ did: ANN, exists: true, username: 'x', avatarRef: 'new' });
   const card = { nickname: '', username: 'ann', avatarRef: 'new' };
-  expect(await service.fetchPeerCard(BODY)).toEqual(card);
+  expect(await service.fetchPeerCard(ANN)).toEqual(card);
 
   ports.getProfile.mockResolvedValue({ did: ANN, exists: true, nickname: '@ben' });
   ports.resolveIdentity.mockResolvedValue({ did: ANN });
   const nameless = { nickname: 'ben', username: '' };
-  expect(await service.fetchPeerCard(BODY)).toEqual(nameless);
+  expect(await service.fetchPeerCard(ANN)).toEqual(nameless);
 
   ports.resolveIdentity.mockRejectedValue(new Error('offline'));
   ports.getProfile.mockResolvedValue({ did: ANN, exists: true, username: 'x', avatarRef: 'new' });
-  expect(await service.fetchPeerCard(BODY)).toEqual({ ...card, username: 'x' });
+  expect(await service.fetchPeerCard(ANN)).toEqual({ ...card, username: 'x' });
 });
 
 test('the name service is asked once a day for a list, and for whoever is looked at', async () => {
@@ -121,7 +122,7 @@ test('the name service is asked once a day for a list, and for whoever is looked
 
 test('the cards of many people take few requests', async () => {
   const { service, ports } = setUp();
-  const dids = Array.from({ length: 1210 }, (_, n) => `did:zq:${`${n}`.padStart(32, '0')}`);
+  const dids = Array.from({ length: 1210 }, (_, n) => canonicalDid(`${n}`.padStart(32, '0')));
   const isOld = (did: string) => did.endsWith('7');
   ports.resolveStoreForDid.mockImplementation(async (did) => (isOld(did) ? 'old' : 'new'));
   ports.batchGetProfiles.mockImplementation(async (store, asked) => {

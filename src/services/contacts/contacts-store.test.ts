@@ -1,15 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { Contact, RelationEdge } from './contact-types';
 import { createContactsStore } from './contacts-store';
 import type { PeerCards } from './create-peer-cards';
 
-const ME = `did:zq:${'0'.repeat(32)}`;
-const OTHER = `did:zq:${'1'.repeat(32)}`;
+const ME = canonicalDid('0'.repeat(32));
+const OTHER = canonicalDid('1'.repeat(32));
 const BODY = 'a'.repeat(32);
-const ANN = `did:zq:${BODY}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid(BODY);
+const BEN = canonicalDid('b'.repeat(32));
 
 const NOW = 1_700_000_000_000;
 const contact: Contact = { did: ANN, state: 'single', remark: 'Annie', remarkAt: 5, addedAt: 1 };
@@ -34,7 +35,7 @@ interface Phone {
 async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
   const db = {} as AccountDb;
   const rows = new Map(contacts.map((each) => [each.did, each]));
-  const blocks = vi.fn(async () => [] as string[]);
+  const blocks = vi.fn(async (): Promise<Did[]> => []);
   const server = {
     pushAddContact: vi.fn(async () => {}),
     pushRemark: vi.fn(async (): Promise<{ ok: boolean; updatedAt?: number }> => ({ ok: true })),
@@ -45,16 +46,16 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     fetchPeerCard: vi.fn(async () => ({})),
     fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
-    wasBlockedAt: (_did: string, time: number) => time < NOW,
+    wasBlockedAt: (_did: Did, time: number) => time < NOW,
   };
   const repository = {
     openAccountDb: vi.fn(async () => db),
     getAccountDb: () => db,
     accountDbDidHex: () => '0'.repeat(32),
     listContacts: async () => [...rows.values()],
-    getContactByDid: async (_: AccountDb, did: string) => rows.get(did) ?? null,
+    getContactByDid: async (_: AccountDb, did: Did) => rows.get(did) ?? null,
     upsertContact: async (_: AccountDb, each: Contact) => void rows.set(each.did, each),
-    deleteContact: async (_: AccountDb, did: string) => void rows.delete(did),
+    deleteContact: async (_: AccountDb, did: Did) => void rows.delete(did),
     kvGet: vi.fn(async (key: string) => structuredClone(kv.get(key))),
     kvSet: vi.fn(async (key: string, value: unknown) => void kv.set(key, structuredClone(value))),
     kvRemove: async (key: string) => void kv.delete(key),

@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid, type Did } from '@/lib/did';
 import type { PrivacyScope } from '@/services/account/privacy-requests';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
+import { didNamed } from '../../../test/did-named';
 import type { RelationEdge, RemoteContact } from './contact-types';
 import { createContactsSync } from './create-contacts-sync';
 
-const ME = `did:zq:${'0'.repeat(32)}`;
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ME = canonicalDid('0'.repeat(32));
+const ANN = canonicalDid('a'.repeat(32));
+const [GIVEN, PULLED] = [didNamed('given'), didNamed('pulled')];
 const KEY = new Uint8Array(32).fill(1);
 
 const rules = (whoCanMsg: PrivacyScope = 'anyone', whoCanCall: PrivacyScope = 'anyone') => ({
@@ -32,20 +35,20 @@ function setUp(remarkEnc?: string) {
   const phone = { loadedFor: ME, revision: 0 };
   const ports = {
     contactsReady: async () => {},
-    contactsLoadedFor: (did: string) => did === phone.loadedFor,
+    contactsLoadedFor: (did: Did) => did === phone.loadedFor,
     getContactWriteRevision: () => phone.revision,
     sendUnsentChanges: vi.fn(async () => {}),
     withUnsentChanges: (
       _: string,
       contacts: readonly RemoteContact[],
-      blocked: readonly string[],
+      blocked: readonly Did[],
     ) => ({
       contacts: [...contacts],
       blocked: [...blocked],
     }),
-    reconcileRemoteSocial: vi.fn((_: readonly RemoteContact[], _blocked: readonly string[]) => 0),
+    reconcileRemoteSocial: vi.fn((_: readonly RemoteContact[], _blocked: readonly Did[]) => 0),
     pullContacts: vi.fn(async () => ({ edges: [edge] })),
-    pullBlocks: vi.fn(async () => ['pulled']),
+    pullBlocks: vi.fn(async () => [PULLED]),
     loadRemarkPdk: vi.fn(async (): Promise<Uint8Array | null> => KEY),
     hydratePrivacyPrefs: vi.fn(async () => {}),
     refreshPrivacyPrefs: vi.fn(async () => {}),
@@ -64,9 +67,9 @@ test.each([
 ])('a remark %s', async (_, sealed, key, fields) => {
   const { ports, restoreContactsFromStore } = setUp(sealed);
   ports.loadRemarkPdk.mockResolvedValue(key);
-  await restoreContactsFromStore(ME, ['given']);
+  await restoreContactsFromStore(ME, [GIVEN]);
   expect(ports.reconcileRemoteSocial.mock.calls).toEqual([
-    [[{ did: ANN, state: 'single', ...fields }], ['given']],
+    [[{ did: ANN, state: 'single', ...fields }], [GIVEN]],
   ]);
 });
 
@@ -106,11 +109,9 @@ test('lists that were overtaken by a change are read again', async () => {
     phone.revision += 1;
     return KEY;
   });
-  await restoreContactsFromStore(ME, Promise.resolve(['given']));
+  await restoreContactsFromStore(ME, Promise.resolve([GIVEN]));
   expect(ports.pullContacts).toHaveBeenCalledTimes(2);
-  expect(ports.reconcileRemoteSocial.mock.calls.map(([, blocked]) => blocked)).toEqual([
-    ['pulled'],
-  ]);
+  expect(ports.reconcileRemoteSocial.mock.calls.map(([, blocked]) => blocked)).toEqual([[PULLED]]);
 });
 
 test('nothing is changed for an identity that has left, or without both lists', async () => {

@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
+import { didNamed } from '../../../test/did-named';
 import type { Contact, PeerCard } from './contact-types';
 import { createPeerCards, type PeerCards } from './create-peer-cards';
 import { createPeerProfiles } from './create-peer-profiles';
 
 const BODY = 'a'.repeat(32);
-const ANN = `did:zq:${BODY}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
-const ME = 'did:zq:me';
+const ANN = canonicalDid(BODY);
+const BEN = canonicalDid('b'.repeat(32));
+const ME = didNamed('me');
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -34,7 +37,7 @@ test('the people in a list are asked for together, and then have names', async (
   const redraw = vi.fn();
   subscribe(redraw);
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { username: 'ann' }]]));
-  expect([ANN, BEN, BODY].map(personDisplayName)).toEqual(['aaa…aaa', 'bbb…bbb', 'aaa…aaa']);
+  expect([ANN, BEN].map(personDisplayName)).toEqual(['aaa…aaa', 'bbb…bbb']);
   await vi.runAllTimersAsync();
   expect(ports.fetchPeerCardsMany).toHaveBeenCalledExactlyOnceWith([ANN, BEN], expect.anything());
   expect(redraw).toHaveBeenCalledOnce();
@@ -85,7 +88,7 @@ test('each identity on this phone finds out for itself whom it has met', async (
   await recall(ME, nobody);
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
   warmPeerCards([ANN]);
-  await recall('did:zq:other', nobody);
+  await recall(didNamed('other'), nobody);
   await vi.runAllTimersAsync();
   expect(ports.saveCard).not.toHaveBeenCalled();
   warmPeerCards([ANN]);
@@ -102,13 +105,13 @@ test('a line for others waits for the name of somebody unknown, and does without
   ports.fetchPeerCardsMany.mockRejectedValueOnce(new Error('offline'));
   expect(await lookUpNameForOthers(ANN)).toBe('aaa…aaa');
   ports.fetchPeerCardsMany.mockResolvedValue(new Map([[BODY, { nickname: 'Ann' }]]));
-  expect(await lookUpNameForOthers(BODY)).toBe('Ann');
+  expect(await lookUpNameForOthers(ANN)).toBe('Ann');
 });
 
 test('nobody is asked for twice in half a minute, even when that failed', async () => {
   const { warmPeerCards, ensureFresh, getPeerCard, ports } = setUp();
   ports.fetchPeerCardsMany.mockRejectedValueOnce(new Error('offline'));
-  warmPeerCards([ANN, '']);
+  warmPeerCards([ANN, NOBODY]);
   await vi.advanceTimersByTimeAsync(29_999);
   warmPeerCards([ANN]);
   ensureFresh(BODY, ANN);

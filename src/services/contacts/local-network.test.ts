@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { Did } from '@/lib/did';
-import { didHex } from '@/lib/did';
+import { canonicalDid, type Did, didHex } from '@/lib/did';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
@@ -78,7 +77,7 @@ test('what was done without a connection holds, also after a restart', async () 
   vi.stubGlobal('fetch', async () => {
     throw new TypeError('offline');
   });
-  const [fay, gus] = [`did:zq:${'f0'.repeat(16)}`, `did:zq:${'90'.repeat(16)}`];
+  const [fay, gus] = [canonicalDid('f0'.repeat(16)), canonicalDid('90'.repeat(16))];
   before.addContact(fay, 'Fay from work');
   before.blockPeer(gus);
   before.blockPeer(BEN);
@@ -115,7 +114,7 @@ test('profiles and long lists', async () => {
   await expect(putProfile({ did }, 0)).rejects.toThrow('版本号无效');
 
   // More people than one page of the contacts or of the block list contains.
-  const many = Array.from({ length: 250 }, (_, n) => `did:zq:${`${1000 + n}`.repeat(8)}`);
+  const many = Array.from({ length: 250 }, (_, n) => canonicalDid(`${1000 + n}`.repeat(8)));
   const { putRelationEdge, listRelations, batchRemoveRelationEdges } = requests;
   await Promise.all(
     many.map((peerDid) => putRelationEdge({ ownerDid: did, peerDid, state: 'blocked' })),

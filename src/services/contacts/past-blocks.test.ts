@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { SettingsBlob } from '@/services/account/account-settings';
 import { createPastBlocks } from './past-blocks';
 
-const didOf = (digit: string) => `did:zq:${digit.repeat(32)}`;
+const didOf = (digit: string) => canonicalDid(digit.repeat(32));
 const [ME, OTHER_ME, ANN, BEN] = [didOf('0'), didOf('1'), didOf('a'), didOf('b')] as const;
 const MINUTE = 60_000;
 const BLOCK = { from: 100 * MINUTE, until: 200 * MINUTE };

@@ -1,10 +1,11 @@
 import { Text } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import { addContact, displayContactName, useContacts } from '@/state/contacts';
 import { usePeerAvatarRef, usePeerCard } from './peer-profiles';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 
 const fetchPeerCard = vi.hoisted(() =>
   vi.fn(async () => ({ nickname: 'Ann', avatarRef: 'avatar/1' })),
@@ -25,7 +26,7 @@ test('whoever is shown is asked for once, and gets a name and a picture', async 
   await rerender(<Person />);
   await expect.poll(() => container.textContent).toBe('Ann avatar/1');
   addContact(ANN, 'Annie');
-  addContact(`did:zq:${'b'.repeat(32)}`, 'Ben', 1);
+  addContact(canonicalDid('b'.repeat(32)), 'Ben', 1);
   await expect.poll(() => container.textContent).toBe('Ann avatar/1 Ben Annie');
   await render(<Person />);
   expect(fetchPeerCard).toHaveBeenCalledOnce();

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { CodedError, hasCode } from '@/lib/errors';
 import {
   generateAccountIk,
@@ -11,7 +12,7 @@ import { hexToB64 } from '@/services/store/bytes';
 import { createDeviceSession, type DeviceSession } from './create-device-session';
 import type { ListedDevice } from './device-standing';
 
-export const DID = 'did:zq:00112233445566778899aabbccddeeff';
+export const DID = canonicalDid('00112233445566778899aabbccddeeff');
 export const BODY = '00112233445566778899aabbccddeeff';
 export const SLOT = `device.session.v1.${BODY}`;
 

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { ed25519Verify } from '@/services/crypto/primitives';
 import { b64ToBytes, bytesToB64 } from '@/services/store/bytes';
 import { playStores } from '@/services/store/servers-fixture';
@@ -27,7 +28,7 @@ test.each([
 ])('a record %s is signed and comes back', async (_, note, tag, bytes) => {
   vi.spyOn(console, 'info').mockReturnValue();
   const { asked, session } = playStores(() => ({}));
-  await putConvPref({ ...PREF, ...note }, session.did.toUpperCase().replace('DID:ZQ:', 'did:zq:'));
+  await putConvPref({ ...PREF, ...note }, session.did);
   const { pref, sigSigner, timestamp } = (asked[0]?.body ?? {}) as Record<string, string>;
   expect(fromWire(pref as never)).toEqual({ ...PREF, ...note });
 
@@ -40,7 +41,7 @@ test.each([
 
 test('nothing is sent for somebody else, or about no conversation', async () => {
   const { asked } = playStores(() => ({}));
-  await expect(putConvPref(PREF, `did:zq:${'1'.repeat(32)}`)).rejects.toMatchObject({
+  await expect(putConvPref(PREF, canonicalDid('1'.repeat(32)))).rejects.toMatchObject({
     code: 'ERR_CONV_PREF_ACCOUNT_CHANGED',
   });
   await expect(getConvPref(' 12 ')).rejects.toThrow('实际:4 字符');

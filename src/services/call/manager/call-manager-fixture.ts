@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { canonicalDid } from '@/lib/did';
 import { createCallManager } from '@/services/call/call-manager';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import {
@@ -10,8 +11,8 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import type { CallEndRecord, CallMediaPort, CallPhase } from './call-manager-types';
 
-export const ME = `did:zq:${'1'.repeat(32)}`;
-export const PEER = `did:zq:${'2'.repeat(32)}`;
+export const ME = canonicalDid('1'.repeat(32));
+export const PEER = canonicalDid('2'.repeat(32));
 export const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
 export const MY_DEVICE = new Uint8Array(16).fill(1);
 export const OTHER_DEVICE = new Uint8Array(16).fill(2);

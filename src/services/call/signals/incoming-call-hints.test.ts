@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import {
   createIncomingCallHints,
   INCOMING_CALL_HINT_CAPACITY,
@@ -7,8 +8,8 @@ import {
 import { pushDeliveryStance, readAccountFacts } from './push-delivery-stance';
 import { routeIncomingCallHint } from './route-incoming-call-hint';
 
-const ME = `did:zq:${'a'.repeat(32)}`;
-const OTHER = `did:zq:${'b'.repeat(32)}`;
+const ME = canonicalDid('a'.repeat(32));
+const OTHER = canonicalDid('b'.repeat(32));
 const same = (ref: string, key: string) => ref === key;
 const SAID = { media: 'audio', callerDid: OTHER } as const;
 const CALL = { ...SAID, meetingId: '1' };
@@ -68,7 +69,7 @@ test('a hint keeps its banner, is forgotten after two minutes, and gives way to 
 
 test.each([
   [{ loggedIn: false, activeDid: ME }, ME, 'logged-out'],
-  [{ loggedIn: true, activeDid: 'A'.repeat(32) }, ME, 'deliver'],
+  [{ loggedIn: true, activeDid: ME }, ME, 'deliver'],
   [{ loggedIn: true, activeDid: OTHER }, ME, 'other-identity'],
   [{ loggedIn: true, activeDid: null }, ME, 'unknown'],
 ] as const)('with %o signed in, a push for %s is "%s"', (facts, target, stance) => {

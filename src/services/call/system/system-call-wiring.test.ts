@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import type { SystemCallEntry } from '@/platform/calls/system-call-ui';
 import type { CallViewSources } from '@/services/call/view/local-call-view';
+import { didNamed } from '../../../../test/did-named';
 import { createIncomingOwnership } from './incoming-ownership';
 import { wireSystemCallUi } from './system-call-wiring';
 
@@ -42,13 +44,17 @@ test.each<[string, Phone, boolean]>([
       ...(hasSecond && { pendingInvite: second }),
     },
     conference: {
-      ...{ meetingId: '', hostDid: '', selfDid: '', seededFromInvite: false, conn: 'idle' },
+      ...{ meetingId: '', hostDid: NOBODY, selfDid: NOBODY, seededFromInvite: false, conn: 'idle' },
     },
     invite: null,
     links: () => null,
   };
   const { ownsIncoming, recomputeOwns } = createIncomingOwnership({
-    ...{ native: { calls: () => calls }, appActive: () => isActive, currentIdentity: () => 'me' },
+    ...{
+      native: { calls: () => calls },
+      appActive: () => isActive,
+      currentIdentity: () => didNamed('me'),
+    },
     readViewSources: () => sources,
     async wantsCalls() {
       if ('wants' in phone && wants === undefined) throw new Error('unreadable');

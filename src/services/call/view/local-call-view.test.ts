@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import { didNamed } from '../../../../test/did-named';
 import {
   canStartOutgoing,
@@ -33,7 +34,7 @@ const meeting = (conn: CallViewSources['conference']['conn'], more = {}) => ({
   ...more,
 });
 const invite = (meetingId: string, more = {}) => ({
-  ...{ meetingId, inviterDid: 'ann' },
+  ...{ meetingId, inviterDid: didNamed('ann') },
   mediaType: 'video' as const,
   ts: TS,
   autoJoin: false,
@@ -193,7 +194,7 @@ test('reads and watches all stores together', () => {
   const { readViewSources, subscribeViewSources } = createLocalCallViewSources({
     currentCallState: () => call('calling'),
     conferenceState: () => ({ ...conference, members: [{ did: ME, isSelf: true }] }),
-    pendingInvite: () => ({ invite: pending, inviterDid: 'ann', autoJoin }),
+    pendingInvite: () => ({ invite: pending, inviterDid: didNamed('ann'), autoJoin }),
     snapshotCallRefLinks: () => new Map([['ref', 'conf']]),
     subscribeCallState: () => ends[0],
     subscribeConference: () => ends[1],
@@ -211,12 +212,12 @@ test('reads and watches all stores together', () => {
   for (const end of ends) expect(end).toHaveBeenCalledOnce();
 });
 
-test.each<[string, string, number, string | null | undefined, string | undefined]>([
-  ['a push that rings', 'ref', TS + 60_000, 'conf', 'ann'],
+test.each<[string, string, number, string | null | undefined, Did | undefined]>([
+  ['a push that rings', 'ref', TS + 60_000, 'conf', didNamed('ann')],
   ['a push that has named nobody', 'ref', TS + 60_000, 'conf', undefined],
-  ['a push that has named somebody else', 'ref', TS + 60_000, null, 'ben'],
-  ['a push after the invite', 'ref', TS + 60_001, null, 'ann'],
-  ['a message without a push', 'other', TS, undefined, 'ann'],
+  ['a push that has named somebody else', 'ref', TS + 60_000, null, didNamed('ben')],
+  ['a push after the invite', 'ref', TS + 60_001, null, didNamed('ann')],
+  ['a message without a push', 'other', TS, undefined, didNamed('ann')],
 ])('links %s to the meeting invite', (_name, ref, now, freshInviteMeetingId, callerDid) => {
   const resolvePushedRef = vi.fn(() => 'linked');
   const { notePushedRefDecoded } = createCallRefResolveModule({

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { frameContactCard, frameInviteCard, parseContactCard, parseInviteCard } from './cards';
 import { framePrefix } from './frame';
 
 const ID = 'a'.repeat(32);
-const DID = `did:zq:${ID}`;
+const DID = canonicalDid(ID);
 const contact = (json: string) => parseContactCard(framePrefix('dcard:') + json);
 const invite = (json: string) => parseInviteCard(framePrefix('ginv:') + json);
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
 import { frameContactCard, frameInviteCard } from './cards';
 import { frameMedia } from './media-frame';
@@ -7,6 +8,7 @@ import { frameReply, parseReply, quotedOf } from './reply';
 import { searchableText } from './searchable-text';
 
 const ID = 'a'.repeat(32);
+const ANN = canonicalDid(ID);
 const ref = { ck: 'k', nonce: 'n', sha256: 'd', size: 1 };
 const picture = { ref, mime: 'image/jpeg', mediaType: 'image' } as const;
 const quote = { id: rowId(`${DEVICE}:1`), sender: 'Ann', digest: 'Hello' };
@@ -16,8 +18,8 @@ test.each([
   ['a text', ' hi ', 'hi'],
   ['a picture', frameMedia({ ...picture, caption: ' Trip ', name: 'a.jpg' }), 'Trip  a.jpg'],
   ['a picture without words', frameMedia(picture), ''],
-  ['a contact', frameContactCard({ did: ID, name: ' Ann ' }), 'Ann'],
-  ['a contact without a name', frameContactCard({ did: ID }), ''],
+  ['a contact', frameContactCard({ did: ANN, name: ' Ann ' }), 'Ann'],
+  ['a contact without a name', frameContactCard({ did: ANN }), ''],
   ['an invite', frameInviteCard({ gid: ID, ver: 1, name: ' Hikers', count: 1 }), 'Hikers'],
   ['a reply', frameReply(' yes ', quote), 'yes'],
   ['a mention', frameMention('@Ann! ', [{ did: 'a', start: 0, end: 4 }]), '@Ann!'],

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { type AccountDataPorts, createAccountDataLifecycle } from './account-data-lifecycle';
 
-const ANN = `did:zq:${'A'.repeat(32)}`;
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
+const BEN = canonicalDid('b'.repeat(32));
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 
 /** `calls` lists every call of a port, such as "contacts.load did:zq:…". */
@@ -105,7 +106,7 @@ test('other ends leave the database to those who delete it', async () => {
   expect(data.changes()).toEqual([...chats, 'avatarDisplay.clear', ...chats]);
   data.clearAccountScopedMemory(ANN);
   expect(data.changes()).toEqual([
-    `groupAvatars.clearForDid ${'A'.repeat(32)}`,
+    `groupAvatars.clearForDid ${'a'.repeat(32)}`,
     `contacts.clearForDid ${ANN}`,
     `groups.clearForDid ${ANN}`,
     `profile.clearForDid ${ANN}`,

@@ -1,9 +1,10 @@
 import { MessageState } from '@/core/message-state';
+import { canonicalDid } from '@/lib/did';
 import { storedMessageName } from '@/lib/received-values';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 
-export const OWNER = 'did:zq:00000000000000000000000000000001';
-export const PEER = 'did:zq:00000000000000000000000000000002';
+export const OWNER = canonicalDid('00000000000000000000000000000001');
+export const PEER = canonicalDid('00000000000000000000000000000002');
 /** A device of `PEER`. `OWN_DEVICE` belongs to `OWNER`. */
 export const DEVICE = 'd1'.repeat(16);
 export const OWN_DEVICE = 'e1'.repeat(16);

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { chat, DEVICE, holding, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { createIncomingGroupMessages } from './incoming-group-messages';
@@ -20,7 +22,7 @@ function setUp(...conversations: Conversation[]) {
   const ports = {
     writeMessage: vi.fn(),
     allowsIncoming: vi.fn((_peer: string, _sentAt?: number) => true),
-    ensureConversation: (did: string) => ensure('c1', { did }),
+    ensureConversation: (did: Did) => ensure('c1', { did }),
     reviveConversation: vi.fn(),
     isForeground: vi.fn(() => true),
     noteRead: vi.fn(),
@@ -35,7 +37,7 @@ function setUp(...conversations: Conversation[]) {
     ...{ ...changes, ...direct },
     ...{ confirmReturned: () => false, wasDeleted: () => false },
     addGroupConversation: (groupId, name, kind) =>
-      ensure(groupId, { did: '', groupId, name, kind }),
+      ensure(groupId, { did: NOBODY, groupId, name, kind }),
     reviveConv: ports.reviveConversation,
     persistMsg: ports.writeMessage,
     isForeground: ports.isForeground,
@@ -225,7 +227,7 @@ test('a text that a group had refused moves to where it is sent again, and never
 
 test('nobody keeps out what somebody else writes by using their next number', () => {
   const { at, texts, appendIncomingGroupMessage } = setUp();
-  const early = { ...incoming(5, { text: 'mine' }), senderDid: `did:zq:${'e'.repeat(32)}` };
+  const early = { ...incoming(5, { text: 'mine' }), senderDid: canonicalDid('e'.repeat(32)) };
   for (const item of [early, { ...incoming(5), senderDid: PEER }]) {
     appendIncomingGroupMessage('g', item);
     appendIncomingGroupMessage('g', item);

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { DEFAULT_PRIVACY_PREFS, type PrivacyPrefs } from '@/services/account/privacy-requests';
 import type { Conversation } from '@/services/chat/chat-records';
+import { didNamed } from '../../../../test/did-named';
 import { chat, DEVICE, holding, message, PEER } from './chat-fixture';
 import { privacyReadReference } from './message-ids';
 import { createMessageReads } from './message-reads';
@@ -14,7 +16,7 @@ function setUp(conversation: Conversation, prefs: Partial<PrivacyPrefs> = {}) {
   const sendPrivateRead = vi.fn(async () => {});
   const isPrivacyKnown = createSnapshot(true);
   const ports = {
-    accountDid: () => state.ownerDid ?? '',
+    accountDid: () => state.ownerDid ?? NOBODY,
     blockListReady: vi.fn(() => true),
     isBlocked: vi.fn(() => false),
     isContact: vi.fn(() => false),
@@ -102,7 +104,7 @@ test.each(['direct', 'group'] as const)(
   'a burst in an open %s conversation takes two receipts, a talk one for each message',
   (kind) => {
     vi.useFakeTimers();
-    const group = kind === 'group' && { kind, groupId: 'g', did: '' };
+    const group = kind === 'group' && { kind, groupId: 'g', did: NOBODY };
     const setting = setUp(chat({ ...group }));
     const { add, current, sendRead, sendGroupRead, noteReadOnArrival } = setting;
     const arrive = (seq: number) => add(message(`${seq}`, seq, { senderDid: PEER }));
@@ -148,8 +150,8 @@ const policies: [string, boolean, Partial<PrivacyPrefs>, ((ports: Ports) => unkn
   ['anyone before the blocks are known', false, {}, (p) => p.blockListReady.mockReturnValue(false)],
   ['a stranger, with contacts allowed', false, { whoCanMsg: 'contacts' }],
   ['a contact', true, { whoCanMsg: 'contacts' }, (ports) => ports.isContact.mockReturnValue(true)],
-  ['somebody on the list', true, { ...allowlist, msgAllowlist: [PEER.slice(7)] }],
-  ['somebody else', false, { ...allowlist, msgAllowlist: ['did:zq:ff'] }],
+  ['somebody on the list', true, { ...allowlist, msgAllowlist: [PEER] }],
+  ['somebody else', false, { ...allowlist, msgAllowlist: [didNamed('ff')] }],
 ];
 
 test.each(policies)('%s: may write and gets receipts: %s', (_name, allowed, prefs, prepare) => {
@@ -194,7 +196,7 @@ test.each([true, false])(
 test('a group learns how far each device was read, until a receipt got through', async () => {
   const senderDid = PEER;
   const { add, markRead, sendGroupRead } = setUp(
-    chat({ kind: 'group', groupId: 'g', did: '', messages: [message('1', 1, { senderDid })] }),
+    chat({ kind: 'group', groupId: 'g', did: NOBODY, messages: [message('1', 1, { senderDid })] }),
   );
   sendGroupRead.mockResolvedValueOnce(false);
   markRead('c1');
@@ -215,7 +217,7 @@ test('a private group learns which texts were read, until a receipt got through'
   const other = 'cd'.repeat(32);
   const messages = [by(KEY, 1), by(other, 2)];
   const { add, markRead, sendPrivateRead } = setUp(
-    chat({ kind: 'privacy', groupId: 'g', did: '', messages }),
+    chat({ kind: 'privacy', groupId: 'g', did: NOBODY, messages }),
   );
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   sendPrivateRead.mockRejectedValueOnce(new Error('offline'));

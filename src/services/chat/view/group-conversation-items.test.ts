@@ -2,18 +2,19 @@ import { expect, test } from 'vitest';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { rowId } from '@/services/chat/messages/chat-fixture';
+import { didNamed } from '../../../../test/did-named';
 import { buildGroupItems } from './group-conversation-items';
 
 const DAY = 86_400_000;
 const NOON = new Date(2026, 2, 2, 12).getTime();
-const ANN = { senderDid: 'ann' };
-const BEN = { senderDid: 'ben' };
+const ANN = { senderDid: didNamed('ann') };
+const BEN = { senderDid: didNamed('ben') };
 const OWN = { fromMe: true };
 const LINE = { system: true, text: 'Ann joined' };
 const MEETING = {
-  meeting: { kind: 'started', hostDid: 'ann', durationSec: 0, participants: 0 },
+  meeting: { kind: 'started', hostDid: didNamed('ann'), durationSec: 0, participants: 0 },
 } as const;
-const CARD = { ...ANN, text: frameContactCard({ did: 'c'.repeat(32) }) };
+const CARD = { ...ANN, text: frameContactCard({ did: didNamed('carl') }) };
 const NEXT_DAY = { ts: NOON + DAY };
 
 /** One letter per item: "M" for a message with its author's picture, "m" for one without. */

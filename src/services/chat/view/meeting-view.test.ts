@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import {
   avatarInitials,
   ConfColors,
@@ -33,9 +34,10 @@ test.each([
   ['ab', ['ab']],
   ['abc', ['A', 'bc']],
   ['abcd', ['ab', 'cd']],
-])('the videos of %s', (dids, rows) => {
-  const drawn = rowsOfVideoTiles(layoutVideoTiles([...dids])).map((row) =>
-    row.map(({ did, full }) => (full ? did.toUpperCase() : did)).join(''),
+])('the videos of %s', (letters, rows) => {
+  const members = Array.from(letters, (letter) => canonicalDid(letter.repeat(32)));
+  const drawn = rowsOfVideoTiles(layoutVideoTiles(members)).map((row) =>
+    row.map(({ did, full }) => (full ? did.toUpperCase() : did).slice(-1)).join(''),
   );
   expect(drawn).toEqual(rows);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard, frameInviteCard } from '@/services/chat/codecs/cards';
 import { frameMedia, type MediaFrame } from '@/services/chat/codecs/media-frame';
@@ -16,7 +17,7 @@ const media = (mediaType: MediaFrame['mediaType'], rest: Partial<MediaFrame> = {
   const ref = { ck: 'k', nonce: 'n', sha256: 'ab', size: 1 };
   return { text: frameMedia({ ref, mime: 'x/y', w: 1, h: 1, mediaType, ...rest }) };
 };
-const HOST = `did:zq:${'a'.repeat(32)}`;
+const HOST = canonicalDid('a'.repeat(32));
 const meeting = { hostDid: HOST, durationSec: 65, participants: 3, mediaType: 'video' as const };
 const call = { result: 'answered' as const, mediaType: 'audio' as const, durationMs: 65_000 };
 const reply = frameReply('yes', { id: rowId('1'), sender: HOST, digest: 'really?' });
@@ -40,7 +41,7 @@ test.each<[Partial<ChatMessage>, text: string, icon: string | null, isWritten: b
     null,
     false,
   ],
-  [{ text: frameContactCard({ did: 'ann' }) }, '无法显示此内容', null, false],
+  [{ text: '\0\0dcard:{"d":"ann"}' }, '无法显示此内容', null, false],
   [{ ...media('image'), undecryptable: true }, '无法解密', null, false],
   [{ text: 'joined', system: true }, 'joined', null, false],
   [{ call }, '语音通话 · 通话时长 01:05', null, false],

@@ -2,7 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
-import { bodyOf } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
@@ -24,11 +25,8 @@ import { createConferenceAdmissions } from './conference-admissions';
 import { createConferenceInvites } from './create-pending-conference-invites';
 import type { GroupMeetingInvite } from './group-invites';
 
-const [SELF, ANN, HOST] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
-];
+const didOf = (digit: string) => canonicalDid(digit.repeat(32));
+const [SELF, ANN, HOST] = [didOf('a'), didOf('b'), didOf('c')];
 const START = 1_800_000_000_000;
 const DEADLINE = START + 60_000;
 
@@ -187,7 +185,7 @@ async function setUp({ wasReloaded = true } = {}) {
     await vi.advanceTimersByTimeAsync(0);
   }
   const see = (meetingId: string, seededFromInvite: boolean) =>
-    conference.beginConference(meetingId, 0, {} as never, '', '', { seededFromInvite });
+    conference.beginConference(meetingId, 0, {} as never, NOBODY, '', { seededFromInvite });
   const withdrawn = () => callEventIngress.noteMeetingEnded.mock.calls;
 
   return {
@@ -235,9 +233,7 @@ test('an invite rings for a minute, whatever its server says', async () => {
 
 type Phone = Awaited<ReturnType<typeof setUp>>;
 
-test.each<
-  [string, (phone: Phone, meeting: Meeting) => unknown, { opened?: true; sender?: string }]
->([
+test.each<[string, (phone: Phone, meeting: Meeting) => unknown, { opened?: true; sender?: Did }]>([
   ['is too old', () => vi.advanceTimersByTime(60_001), {}],
   ['is for somebody else', (_, { invite }) => invite.inviteWindow?.inviteeDids.pop(), {}],
   ['is not from the inviter', () => {}, { sender: HOST }],

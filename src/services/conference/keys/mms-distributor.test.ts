@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createMediaCrypto } from '@/services/call-media/media-crypto';
 import { createMmsDistributor, type MmsDistributorPorts, type Rekey } from './mms-distributor';
 import { createRekeyCoalescer, REKEY_COALESCE_MS } from './rekey-coalescer';
 
-const did = (digit: string) => `did:zq:${digit.repeat(32)}`;
-const [SELF, ANN, BEN, CAT] = ['a', 'b', 'c', 'd'].map(did) as [string, string, string, string];
+const didOf = (digit: string) => canonicalDid(digit.repeat(32));
+const [SELF, ANN, BEN, CAT] = [didOf('a'), didOf('b'), didOf('c'), didOf('d')];
 const MMS = new Uint8Array(32).fill(7);
 const NO_SIGNATURE = new Uint8Array();
 
@@ -43,7 +44,7 @@ test('a burst of people costs one new secret, which goes to the group and to eac
   distributor.admit(ANN, 'group');
   distributor.admit(BEN, 'direct');
   distributor.admit(CAT, 'direct');
-  distributor.admit(CAT.toUpperCase(), 'direct');
+  distributor.admit(CAT, 'direct');
   expect(distributor.pendingRekeys()).toBe(3);
   await vi.advanceTimersByTimeAsync(REKEY_COALESCE_MS);
 
@@ -100,7 +101,7 @@ test('only the host changes who gets the secret, and only they may ask for it ag
 
 const REKEY = { meetingId: 'ABEiM0RVZneImaq7zN3u_w', mms: MMS, generation: 2, ts: 1 };
 
-test.each<[string, Partial<MmsDistributorPorts>, string, Partial<Rekey>]>([
+test.each<[string, Partial<MmsDistributorPorts>, Did, Partial<Rekey>]>([
   ['of another meeting', {}, ANN, { meetingId: 'other' }],
   ['while the host is unknown', { hostDid: () => undefined }, ANN, {}],
   ['of somebody else', {}, BEN, {}],
@@ -144,7 +145,7 @@ test('gives everybody in the room a key, from the moment in which there is a roo
   await vi.advanceTimersByTimeAsync(0);
   expect([...inside.keys.keys()]).toEqual([SELF, ANN, BEN]);
   inside.keys.clear();
-  distributor.setParticipants([BEN.toUpperCase(), ANN, SELF]);
+  distributor.setParticipants([BEN, ANN, SELF]);
   await vi.advanceTimersByTimeAsync(0);
   expect(inside.keys.size + keys.size).toBe(0);
 });

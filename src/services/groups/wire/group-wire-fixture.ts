@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { canonicalDid } from '@/lib/did';
 import { generateAccountIk, generateSignerKey, signGrant } from '@/services/crypto';
 import type { GroupSigner } from '@/services/groups/requests/group-types';
 import type { StoredMessage } from '@/services/store/stored-messages';
@@ -16,7 +17,7 @@ export const stampOf = (seq: number): SendStamp => ({
 
 /** A device that may send for an identity, and that identity's public account key. */
 export function aSigner(digits: string): { signer: GroupSigner; accountKey: string } {
-  const did = `did:zq:${digits.repeat(16)}`;
+  const did = canonicalDid(digits.repeat(16));
   const accountIk = generateAccountIk();
   const { secretKey, publicKey } = generateSignerKey();
   const signerPub = bytesToHex(publicKey);

@@ -1,5 +1,6 @@
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { type Did, shortDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import type { ConferenceState } from '@/services/conference/conference-store';
 import { isProvenMember } from '@/services/conference/proven-members';
 import { useGroupMembers } from '@/state/groups';
@@ -16,5 +17,5 @@ export function useMemberNames(
   return (did) =>
     isProvenMember(did, conference, groupMembers)
       ? { name: nameOf(did), profileDid: did }
-      : { name: shortDid(did), profileDid: '' };
+      : { name: shortDid(did), profileDid: NOBODY };
 }
