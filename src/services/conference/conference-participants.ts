@@ -86,6 +86,9 @@ export function createConferenceParticipants({
         if (isBound && !admitted.has(did)) continue;
         merged.add(did);
         const known = before.find((member) => member.did === did);
+        // Only this device itself says whether the user is heard. Their list of members has one entry
+        // for each person, which a server could otherwise change by naming another device of theirs.
+        if (!isLocal && known?.isSelf) continue;
         if (isLocal && known?.videoOn && !videoEnabled) cameraEndedAt = serverTimeNow();
         const ownName = isLocal ? before.find(({ isSelf }) => isSelf)?.name : undefined;
         const name = ownName ?? resolveName(did);
