@@ -2,6 +2,7 @@
 
 import * as LiveKit from 'livekit-client';
 import { watchRemoteVideoRecovery } from '@/components/call/video/video-recovery';
+import { canonicalDid } from '@/lib/did';
 import type { SfuTrack } from '@/platform/calls/sfu-media';
 import { deviceDoor } from '@/services/call-media/device-door';
 import { liveKitClient } from '@/services/call-media/media-client';
@@ -33,7 +34,13 @@ const page = {
     if (secret) {
       liveKitClient.gateCallAudio(meetingId);
       const mms = Uint8Array.from(secret);
-      await createMediaCrypto().rekey(keyProvider, mms, meetingIdBytes(meetingId), people, 0);
+      await createMediaCrypto().rekey(
+        keyProvider,
+        mms,
+        meetingIdBytes(meetingId),
+        people.map(canonicalDid),
+        0,
+      );
     }
     liveKitClient.raw?.on('trackSubscribed', (track) => {
       received.add(track.mediaStreamTrack);
@@ -48,19 +55,27 @@ const page = {
    */
   async talk(meetingId: string, peer: string) {
     await page.start(meetingId);
-    await liveKitClient.waitForCallAudio(meetingId, peer, new AbortController().signal);
-    liveKitClient.openCallAudio(meetingId);
+    await liveKitClient.waitForCallAudio(
+      meetingId,
+      canonicalDid(peer),
+      new AbortController().signal,
+    );
+    await page.open(meetingId);
   },
 
   /** As `talk`, but speaks without waiting for a peer. */
   async speak(meetingId: string) {
     await page.start(meetingId);
-    liveKitClient.openCallAudio(meetingId);
+    await page.open(meetingId);
   },
 
   async start(meetingId: string) {
     deviceDoor.userJoins(meetingId, 'video');
     await liveKitClient.prepareCallAudio(meetingId, new AbortController().signal);
+  },
+
+  async open(meetingId: string) {
+    liveKitClient.openCallAudio(meetingId);
     await liveKitClient.publishLocal('video', 'front');
   },
 
@@ -75,7 +90,7 @@ const page = {
    */
   recover: (peer: string) =>
     new Promise<void>((resolve) => {
-      const stop = watchRemoteVideoRecovery(peer, () => {
+      const stop = watchRemoteVideoRecovery(canonicalDid(peer), () => {
         stop();
         resolve();
       });
@@ -96,10 +111,10 @@ const page = {
     return ends.map((end) => ('reason' in end ? String(end.reason.code) : 'done'));
   },
 
-  /** Whether microphone and camera of this page are sent, by their names in the room. */
-  sends: () =>
-    [...(liveKitClient.raw?.localParticipant.trackPublications.values() ?? [])].flatMap(
-      ({ source, isMuted, track }) => (!isMuted && track?.mediaStreamTrack.enabled ? source : []),
+  /** Which of this page's devices record at the moment. A muted microphone runs, but is silent. */
+  records: () =>
+    [...devices].flatMap(({ kind, readyState, enabled }) =>
+      readyState === 'live' && enabled ? kind : [],
     ),
 
   /** Whether anything that was ever received could be played now. */
@@ -112,6 +127,7 @@ const page = {
     await plain.connect(url, ticket);
   },
   speakPlainly: (isOn: boolean) => plain.localParticipant.setMicrophoneEnabled(isOn),
+  filmPlainly: () => plain.localParticipant.setCameraEnabled(true),
   /** What `tap` has received so far: pictures that could be decoded, loudness, and packets. */
   async tapped() {
     const sum = { pictures: 0, sound: 0, packets: 0 };

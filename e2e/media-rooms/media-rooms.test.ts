@@ -172,11 +172,7 @@ test('tracks come when they are asked for, and a camera can pause or go', async 
       ({ source, wanted }) => device.publicationOf('ann', source)?.setSubscribed(wanted),
       { source, wanted },
     );
-  const turnCamera = (on: boolean) =>
-    ann.page.evaluate(
-      async (on) => void (await device.room().localParticipant.setCameraEnabled(on)),
-      on,
-    );
+  const turnCamera = (on: boolean) => ann.page.evaluate((on) => device.turnCamera(on), on);
   const bobHas = (ann: object) => expect.poll(() => viewOf(bob)).toEqual({ ann });
 
   await receives(ann, bob);

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { SignalRequest, SignalResponse } from '@livekit/protocol';
+import { Encryption_Type, SignalRequest, SignalResponse, TrackType } from '@livekit/protocol';
 import { type Browser, chromium, type Page, type WebSocketRoute } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
@@ -10,7 +10,8 @@ import { launchOptions } from '../../test/chromium.ts';
 import type {} from './call-page.ts';
 import { MEDIA_ARGS, servePage } from './serve-page.ts';
 
-const [ANN, BEN, EVE] = ['a', 'b', 'e'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+const [ANN, BEN, CAT, EVE] = ['a', 'b', 'c', 'e'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
+  string,
   string,
   string,
   string,
@@ -54,6 +55,7 @@ async function setUp({ nameInRoom = ANN } = {}) {
 
   const [ann, owner] = await Promise.all([open(), open()]);
   const sockets: WebSocketRoute[] = [];
+  let lie = (_message: SignalResponse['message']) => {};
   await ann.routeWebSocket(/rtc/, (socket) => {
     const server = socket.connectToServer();
     // This server goes on sending what Ann doesn't want to receive.
@@ -61,17 +63,29 @@ async function setUp({ nameInRoom = ANN } = {}) {
       const request = SignalRequest.fromBinary(Buffer.from(message));
       if (request.message.case !== 'subscription') server.send(message);
     });
+    server.onMessage((bytes) => {
+      const response = SignalResponse.fromBinary(Buffer.from(bytes));
+      lie(response.message);
+      socket.send(Buffer.from(response.toBinary()));
+    });
     sockets.push(socket);
   });
   await owner.evaluate(([url, ticket]) => call.tap(url, ticket), [url, ticketOf(EVE)] as const);
-  const joining = { url, meetingId, people: [ANN, BEN], secret: [...randomBytes(32)] };
+  const joining = { url, meetingId, people: [ANN, BEN, CAT], secret: [...randomBytes(32)] };
   await ann.evaluate((joining) => call.join(joining), {
     ...{ ...joining, ticket: ticketOf(nameInRoom), identity: ANN },
   });
 
   return {
+    meetingId,
     ann,
     owner,
+    /** Changes what the server tells Ann from now on. */
+    lieBy(next: typeof lie) {
+      lie = next;
+    },
+    enterPlainly: (identity: string) =>
+      owner.evaluate(([url, ticket]) => call.tap(url, ticket), [url, ticketOf(identity)] as const),
     /** Opens another member of the call, who has the keys. */
     async joinAs(identity: string) {
       const page = await open();
@@ -107,7 +121,7 @@ async function setUp({ nameInRoom = ANN } = {}) {
 type Scene = Awaited<ReturnType<typeof setUp>>;
 
 const devicesOf = (page: Page) =>
-  page.evaluate(() => ({ on: call.devicesOn(), sends: call.sends(), plays: call.plays() }));
+  page.evaluate(() => ({ on: call.devicesOn(), records: call.records(), plays: call.plays() }));
 
 test.each<[string, (scene: Scene) => Promise<void>]>([
   ['the user has answered', async ({ obey }) => expect(await obey()).toEqual(NOT_WANTED)],
@@ -131,14 +145,22 @@ test.each<[string, (scene: Scene) => Promise<void>]>([
   const scene = await setUp();
   await say(scene);
   await takeEffect();
-  expect(await devicesOf(scene.ann)).toEqual({ on: 0, sends: [], plays: false });
+  expect(await devicesOf(scene.ann)).toEqual({ on: 0, records: [], plays: false });
 });
 
-test('what the user has turned off stays off, whatever the server says', async () => {
-  const scene = await setUp();
-  const { ann, answer, obey, unmute, reconnect } = scene;
+test.each([
+  { gives: 'its own id', isOwn: true },
+  { gives: 'that of the microphone', isOwn: false },
+])('what the user has turned off stays off, if the server gives the camera $gives', async (row) => {
+  const { ann, answer, obey, unmute, reconnect, lieBy } = await setUp();
+  let sid = '';
+  lieBy(({ case: kind, value }) => {
+    if (row.isOwn || kind !== 'trackPublished' || !value.track) return;
+    sid ||= value.track.sid;
+    value.track.sid = sid;
+  });
   await answer();
-  expect(await devicesOf(ann)).toMatchObject({ on: 2, sends: ['microphone', 'camera'] });
+  expect(await devicesOf(ann)).toMatchObject({ on: 2, records: ['audio', 'video'] });
   await ann.evaluate(async () => {
     await call.client.unpublishLocal('audio');
     await call.client.unpublishLocal('video');
@@ -146,7 +168,7 @@ test('what the user has turned off stays off, whatever the server says', async (
   for (const say of [unmute, reconnect, unmute, obey]) {
     await say();
     await takeEffect();
-    expect(await devicesOf(ann)).toMatchObject({ sends: [] });
+    expect(await devicesOf(ann)).toMatchObject({ records: [] });
   }
 });
 
@@ -166,4 +188,32 @@ test.each([
   // Of encrypted pictures, a decoder takes one in hundreds for a real one.
   expect((await tapped()).pictures).toBeLessThan(5);
   expect((await picturesOfCat()) > 0).toBe(isSeen);
+});
+
+test('whatever the server says about pictures, Ann sees those that are encrypted, and no others', async () => {
+  const { ann, owner, joinAs, enterPlainly, lieBy, meetingId } = await setUp();
+  // In older kinds of rooms, the server also chooses the ids of received tracks.
+  await ann.evaluate(() =>
+    Object.defineProperty(MediaStreamTrack.prototype, 'id', { get: () => 'one id for all' }),
+  );
+  lieBy(({ case: kind, value }) => {
+    for (const { tracks } of kind === 'update' ? value.participants : []) {
+      for (const track of tracks) {
+        track.mimeType = 'unknown';
+        track.encryption = track.type === TrackType.VIDEO ? Encryption_Type.GCM : 0;
+      }
+    }
+  });
+  const ben = await joinAs(BEN);
+  await ben.evaluate((id) => call.speak(id), meetingId);
+  const received = (name: string) => ann.evaluate((name) => call.received(name), name);
+  await expect.poll(async () => (await received(BEN)).pictures).toBeGreaterThan(0);
+
+  await enterPlainly(CAT);
+  await owner.evaluate(() => call.filmPlainly());
+  await owner.evaluate(() => call.speakPlainly(true));
+  await expect.poll(async () => (await received(CAT)).packets).toBeGreaterThan(200);
+  expect((await received(CAT)).pictures).toBe(0);
+  const { pictures } = await received(BEN);
+  await expect.poll(async () => (await received(BEN)).pictures).toBeGreaterThan(pictures);
 });

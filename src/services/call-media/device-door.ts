@@ -1,5 +1,5 @@
 import { CodedError } from '@/lib/errors';
-import type { CameraOptions, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import type { CameraOptions, SfuLocalTrack } from '@/platform/calls/sfu-media';
 import * as SfuMedia from '@/platform/calls/sfu-media';
 
 /** The code of the error for whoever turns on a device that the user hasn't turned on. */
@@ -28,6 +28,11 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
   /** The call or meeting that the user has begun, answered or joined, and what others may get. */
   let joined = '';
   const wanted = new Set<Device>();
+  /**
+   * The microphones and cameras that were opened for it. The room lists them too, but the server
+   * tells it which is which, so it may not find the one that the user turns off.
+   */
+  const opened = new Set<SfuLocalTrack>();
 
   const hasJoined = (meetingId: string) => meetingId !== '' && joined === meetingId;
   const isOn = (meetingId: string, device: Device) => hasJoined(meetingId) && wanted.has(device);
@@ -38,9 +43,23 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
 
   const insistOn = (meetingId: string, device: Device) => insist(isOn(meetingId, device));
 
+  const openedOf = (meetingId: string, device: Device) =>
+    hasJoined(meetingId) ? [...opened].filter(({ kind }) => kind === device) : [];
+
   function join(meetingId: string): void {
-    if (joined !== meetingId) wanted.clear();
+    if (joined === meetingId) return;
     joined = meetingId;
+    wanted.clear();
+    for (const track of opened) track.stop();
+    opened.clear();
+  }
+
+  /** Takes a device that has just started. The user may have changed their mind meanwhile. */
+  function keep(track: SfuLocalTrack, isWanted: boolean): SfuLocalTrack {
+    if (!isWanted) track.stop();
+    insist(isWanted);
+    opened.add(track);
+    return track;
   }
 
   return {
@@ -55,8 +74,14 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
       wanted.add(device);
     },
 
+    /** Nobody hears or sees the user from now on. `mute` also tells the others. */
     turnOff(meetingId: string, device: Device): void {
       if (hasJoined(meetingId)) wanted.delete(device);
+      for (const track of openedOf(meetingId, device)) track.mediaStreamTrack.enabled = false;
+    },
+
+    async mute(meetingId: string, device: Device): Promise<void> {
+      await Promise.all(openedOf(meetingId, device).map((track) => track.mute()));
     },
 
     leave(meetingId: string): void {
@@ -67,6 +92,12 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     isOn,
     /** Throws if they may not. */
     insistOn,
+    /** Whether this device really sends sound or pictures, whatever its room says. */
+    isSending: (meetingId: string, device: Device): boolean =>
+      openedOf(meetingId, device).some(
+        ({ mediaStreamTrack }) =>
+          mediaStreamTrack.enabled && mediaStreamTrack.readyState === 'live',
+      ),
 
     /**
      * Starts the microphone, disabled. A call needs it also if the user is muted: the other side
@@ -76,7 +107,7 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
       insist(hasJoined(meetingId));
       const track = await createLocalAudioTrack();
       track.mediaStreamTrack.enabled = false;
-      return track;
+      return keep(track, hasJoined(meetingId));
     },
 
     /** Lets others hear a microphone that `openMicrophone` has started, unless the user is muted. */
@@ -87,22 +118,15 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     async openCamera(meetingId: string, options?: CameraOptions): Promise<SfuLocalTrack> {
       insistOn(meetingId, 'video');
       const track = await createLocalVideoTrack(options);
-      // The user may have turned it off while it started.
-      if (!isOn(meetingId, 'video')) track.stop();
-      insistOn(meetingId, 'video');
-      return track;
+      return keep(track, isOn(meetingId, 'video'));
     },
 
     /** Turns on a microphone or camera whose track has stayed in the room while it was off. */
-    async resume(
-      { localParticipant }: SfuRoom,
-      meetingId: string,
-      device: Device,
-      options?: CameraOptions,
-    ): Promise<void> {
+    async resume(meetingId: string, device: Device, track: SfuLocalTrack): Promise<void> {
       insistOn(meetingId, device);
-      if (device === 'audio') await localParticipant.setMicrophoneEnabled(true);
-      else await localParticipant.setCameraEnabled(true, options);
+      await track.unmute();
+      // The user may have turned it off while it started.
+      track.mediaStreamTrack.enabled = isOn(meetingId, device);
     },
 
     /** Restarts a running camera, for example to turn it round. */

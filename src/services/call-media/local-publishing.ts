@@ -6,7 +6,7 @@ import { oncePer } from '@/lib/once-per';
 import { type SfuLocalTrack, type SfuRoom, Track } from '@/platform/calls/sfu-media';
 import { microphoneOf } from './audio/audio-probes';
 import type { measureCallStep } from './call-step-timing';
-import type { DeviceDoor } from './device-door';
+import type { Device, DeviceDoor } from './device-door';
 import { type CameraFacing, needsFacingRestart } from './facing-restart';
 import type { MediaEvents } from './media-events';
 import { isLive, type MediaState, meetingTag } from './media-state';
@@ -69,8 +69,8 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
   }
 
   /** Turns on a device whose track has stayed in the room. After the call's end, stops it. */
-  async function resume(room: SfuRoom, track: SfuLocalTrack, turnOn: Promise<void>) {
-    await turnOn;
+  async function resume(room: SfuRoom, device: Device, track: SfuLocalTrack): Promise<void> {
+    await door.resume(state.meetingId, device, track);
     if (!isLive(state, room)) track.stop();
   }
 
@@ -78,7 +78,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     const { meetingId } = state;
     const camera = room.localParticipant.getTrackPublication(Track.Source.Camera)?.track;
     const options = facing && { facingMode: SIDES[facing] };
-    if (camera) await resume(room, camera, door.resume(room, meetingId, 'video', options));
+    if (camera) await resume(room, 'video', camera);
     else await send(room, Track.Source.Camera, await door.openCamera(meetingId, options));
 
     if (facing && needsFacingRestart(camera !== undefined, facing, state.cameraFacing)) {
@@ -97,7 +97,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       if (!microphone) throw new Error('call microphone not prepared');
     } else {
       await measureCallStep(room.name, 'microphone_publish', async () => {
-        if (microphone) return resume(room, microphone, door.resume(room, meetingId, 'audio'));
+        if (microphone) return resume(room, 'audio', microphone);
         const started = await door.openMicrophone(meetingId);
         door.enableMicrophone(meetingId, started);
         return send(room, Track.Source.Microphone, started);
@@ -149,17 +149,15 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     },
 
     async unpublishLocal(kind: 'audio' | 'video'): Promise<void> {
-      door.turnOff(state.meetingId, kind);
-      const { room } = state;
+      const { room, meetingId } = state;
+      door.turnOff(meetingId, kind);
       if (!room) return;
       if (state.silenced.has(room)) return stopTracks(room, state);
 
       await turnsIn(room)(kind, async () => {
-        if (kind === 'video') await room.localParticipant.setCameraEnabled(false);
-        // Before the call's sound begins, the microphone is disabled anyway.
-        else if (state.audioGate?.room !== room) {
-          await room.localParticipant.setMicrophoneEnabled(false);
-        }
+        // Before the call's sound begins, `openCallAudio` mutes the microphone.
+        const isGated = kind === 'audio' && state.audioGate?.room === room;
+        if (!isGated) await door.mute(meetingId, kind);
       });
       events.emitParticipants();
     },

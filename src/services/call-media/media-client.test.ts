@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
 import { chosenAudioOutput } from '@/platform/calls/audio-output';
 import * as media from '@/platform/calls/sfu-media.node';
+import type { SfuParticipant } from '@/platform/calls/sfu-media.types';
 import { runningDevices, type SilentTrack } from '@/platform/calls/silent-room/silent-track';
 import { listenOnLoopback } from '../../../localnet/loopback.ts';
 import { createMediaRooms } from '../../../localnet/media-rooms/server.ts';
@@ -277,4 +278,12 @@ test('people in a meeting see who comes, goes, speaks to them and is cut off', a
   rooms.remove(CALL, BEN);
   await expect.poll(() => states.at(-1)).toBe('idle');
   expect(ann.participantsSnapshot()).toHaveLength(1);
+});
+
+test('of thousands of people that a server invents, few are listed', async () => {
+  const { join } = await setUp();
+  const ann = await join(ANN);
+  const somebody = ann.raw?.localParticipant as unknown as SfuParticipant;
+  for (let i = 0; i < 5000; i += 1) ann.raw?.remoteParticipants.set(`${i}`, somebody);
+  expect(ann.participantsSnapshot().length).toBeLessThan(100);
 });

@@ -60,7 +60,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
   const { loadAudioSession } = media;
 
   const state = createMediaState();
-  const events = createMediaEvents(state);
+  const events = createMediaEvents(state, door);
   const probes = createAudioProbes({ state, pushLog, serverTimeNow });
   const warmAudio = createWarmAudio({ state, door, pushLog, serverTimeNow });
   const audioSession = createCallAudioSession({ loadAudioSession, measureCallStep });

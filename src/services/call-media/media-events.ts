@@ -1,7 +1,9 @@
 import type { Did } from '@/lib/did';
 import { createListeners } from '@/lib/listeners';
 import type { SfuParticipant, SfuPublication } from '@/platform/calls/sfu-media';
+import { MEETING_CAPACITY } from '@/services/conference/meeting-limits';
 import { type MediaConnState, mapState } from './connection-state';
+import type { DeviceDoor } from './device-door';
 import type { MediaState } from './media-state';
 import { didOfIdentity } from './participant-identity';
 
@@ -23,20 +25,26 @@ export interface ConnectionQualityEvent {
   quality: string;
 }
 
+/** Meetings have room for 20 people, and while somebody returns, the old connection is listed too. */
+const MOST_LISTED = 3 * MEETING_CAPACITY;
 const FAILURE = '[livekit] 订阅者抛错:';
 
 type Anyone = SfuParticipant<SfuPublication>;
 
 /** Tells the app what happens in the current room. */
-export function createMediaEvents(state: MediaState) {
+export function createMediaEvents(state: MediaState, door: Pick<DeviceDoor, 'isSending'>) {
   const states = createListeners<[MediaConnState]>(FAILURE);
   const participants = createListeners<[MediaParticipant[]]>(FAILURE);
   const speakers = createListeners<[string[]]>(FAILURE);
   const qualities = createListeners<[ConnectionQualityEvent]>(FAILURE);
   const metadata = createListeners<[string | null]>(FAILURE);
 
-  const everybody = (): Anyone[] =>
-    state.room ? [state.room.localParticipant, ...state.room.remoteParticipants.values()] : [];
+  /** A server may name thousands, and listing all of them after each change would stop the app. */
+  function everybody(): Anyone[] {
+    if (!state.room) return [];
+    const { localParticipant, remoteParticipants } = state.room;
+    return [localParticipant, ...remoteParticipants.values()].slice(0, MOST_LISTED);
+  }
 
   const isLocal = (participant: Anyone) => participant === state.room?.localParticipant;
 
@@ -45,9 +53,20 @@ export function createMediaEvents(state: MediaState) {
       did: didOfIdentity(participant.identity),
       identity: participant.identity,
       isLocal: isLocal(participant),
-      audioEnabled: participant.isMicrophoneEnabled,
-      videoEnabled: participant.isCameraEnabled,
+      ...devicesOf(participant),
     }));
+
+  /** For this device, screens must show what it really sends, and not what the server says. */
+  const devicesOf = (participant: Anyone) =>
+    isLocal(participant)
+      ? {
+          audioEnabled: door.isSending(state.meetingId, 'audio'),
+          videoEnabled: door.isSending(state.meetingId, 'video'),
+        }
+      : {
+          audioEnabled: participant.isMicrophoneEnabled,
+          videoEnabled: participant.isCameraEnabled,
+        };
 
   const connectionStateSnapshot = (): MediaConnState =>
     state.room ? mapState(state.room.state) : 'idle';

@@ -21,7 +21,7 @@ interface RoomEventPorts {
   events: MediaEvents;
   silence: Pick<RoomSilence, 'silenceTrack'>;
   gate: Pick<CallAudioGate, 'subscribeQuietly'>;
-  door: Pick<DeviceDoor, 'isOn'>;
+  door: Pick<DeviceDoor, 'isOn' | 'mute'>;
   /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
   pushLog: typeof pushLog;
@@ -49,12 +49,8 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
   function turnOffUnwanted({ kind }: SfuPublication): void {
     const device = kind === Track.Kind.Audio ? 'audio' : 'video';
     if (door.isOn(state.meetingId, device)) return;
-    const { localParticipant } = room;
-    const off =
-      device === 'audio'
-        ? localParticipant.setMicrophoneEnabled(false)
-        : localParticipant.setCameraEnabled(false);
-    off.catch(logFailure('[livekit] unwanted device not turned off:'));
+    const muted = door.mute(state.meetingId, device);
+    muted.catch(logFailure('[livekit] unwanted device not turned off:'));
   }
 
   room.on(RoomEvent.Disconnected, (reason) => {

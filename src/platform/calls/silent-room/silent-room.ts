@@ -24,7 +24,7 @@ import type {
 } from '../sfu-media.types';
 import { openSignalling, type RoomMessage, type Signalling } from './signalling';
 import { createPerson, describeTrack, qualityName, rightsOf, type Writable } from './silent-people';
-import { createSilentTrack, startSilentDevice } from './silent-track';
+import { createSilentTrack } from './silent-track';
 
 /**
  * A room without sound or pictures, for the app in Node. It has all participants and their
@@ -310,27 +310,21 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   function createMe() {
     const person = createPerson<SfuLocalPublication>('');
     return Object.assign(person, {
-      setMicrophoneEnabled: (enabled: boolean) => setEnabled('microphone', enabled),
-      setCameraEnabled: (enabled: boolean) => setEnabled('camera', enabled),
       publishTrack: (track: SfuLocalTrack, { source }: { source: string }) =>
         announce(track, source, false),
     }) satisfies SfuLocalParticipant;
   }
 
-  async function setEnabled(source: string, enabled: boolean): Promise<void> {
-    const publication = me.getTrackPublication(source) as Writable<SfuLocalPublication> | undefined;
-    if (!publication) {
-      if (enabled) await announce(startSilentDevice(kindOf(source)), source, false);
-      return;
-    }
-    if (publication.isMuted !== enabled) return;
-    publication.isMuted = !enabled;
+  async function setMuted(publication: Writable<SfuLocalPublication>, muted: boolean) {
+    const { track, kind, trackSid } = publication;
+    if (!track || publication.isMuted === muted) return;
+    publication.isMuted = muted;
+    track.mediaStreamTrack.enabled = !muted;
     // A camera that is turned off stops recording. A muted microphone keeps running.
-    if (source === 'camera' && !enabled) publication.track?.stop();
-    if (source === 'camera' && enabled) await publication.track?.restartTrack({});
-    const value = { sid: publication.trackSid, muted: !enabled };
-    signalling?.send({ case: 'mute', value });
-    emit(enabled ? 'trackUnmuted' : 'trackMuted', publication, me);
+    if (kind === 'video' && muted) track.stop();
+    if (kind === 'video' && !muted) await track.restartTrack({});
+    signalling?.send({ case: 'mute', value: { sid: trackSid, muted } });
+    emit(muted ? 'trackMuted' : 'trackUnmuted', publication, me);
   }
 
   async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
@@ -354,6 +348,8 @@ export function createSilentRoom(ticketName: string): SfuRoom {
     });
     const info = await taken.finally(() => waiting.delete(cid));
     const publication = { ...describeTrack(info), track };
+    track.mute = () => setMuted(publication, true);
+    track.unmute = () => setMuted(publication, false);
     me.trackPublications.set(info.sid, publication);
     emit('localTrackPublished', publication, me);
   }

@@ -25,6 +25,9 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
     // As in rooms with real sound, this only mutes what is received.
     stop: () => void Object.assign(mediaStreamTrack, { enabled: false }),
     async restartTrack() {},
+    // The room replaces both when it publishes a track.
+    async mute() {},
+    async unmute() {},
     getRTCStatsReport: async () => undefined,
     volume: 1,
     setVolume(volume) {
@@ -37,8 +40,14 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
 export function startSilentDevice(kind: 'audio' | 'video'): SfuLocalTrack {
   const device: SfuLocalTrack = {
     ...createSilentTrack(kind),
-    stop: () => void runningDevices.delete(device),
-    restartTrack: async () => void runningDevices.add(device),
+    stop() {
+      runningDevices.delete(device);
+      device.mediaStreamTrack.stop();
+    },
+    async restartTrack() {
+      runningDevices.add(device);
+      Object.assign(device.mediaStreamTrack, { readyState: 'live' });
+    },
   };
   runningDevices.add(device);
   return device;

@@ -24,7 +24,7 @@ interface CallAudioGatePorts {
   publishing: Pick<LocalPublishing, 'send'>;
   warmAudio: Pick<WarmAudio, 'take'>;
   probes: Pick<AudioProbes, 'start'>;
-  door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn'>;
+  door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn' | 'mute'>;
   pushLog: typeof pushLog;
 }
 
@@ -132,7 +132,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       if (!door.isOn(meetingId, 'audio')) {
         // The microphone is still disabled since `prepareCallAudio`, but `publishLocal` can only
         // turn it on again if it is also marked as muted.
-        room.localParticipant.setMicrophoneEnabled(false).catch(logFailure('[livekit] 静音失败:'));
+        door.mute(meetingId, 'audio').catch(logFailure('[livekit] 静音失败:'));
       } else {
         door.enableMicrophone(meetingId, microphone);
       }
