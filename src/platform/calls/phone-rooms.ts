@@ -25,6 +25,7 @@ import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types
 export { createLocalAudioTrack, createLocalVideoTrack };
 
 registerGlobals({ autoConfigureAudioSession: false });
+globalThis.RTCPeerConnection = silentAtFirst(globalThis.RTCPeerConnection);
 // By default the package for calls prefers the loudspeaker. A voice call has to begin with the
 // earpiece.
 setupIOSAudioManagement(false);
@@ -68,6 +69,22 @@ if (Platform.OS === 'ios') {
   appState.subscribe((state) => {
     followApp(state).catch(logFailure('[livekit] 画面随应用前后台切换失败:'));
   });
+}
+
+/**
+ * Phones play whatever they receive, even sound of which the room knows nothing, because the server
+ * hasn't said who sends it. So all of it begins disabled. The room enables those tracks that it
+ * knows, just before their decryption is set up.
+ */
+function silentAtFirst(Connection: typeof RTCPeerConnection): typeof RTCPeerConnection {
+  return class extends Connection {
+    constructor(options?: RTCConfiguration) {
+      super(options);
+      this.addEventListener('track', ({ track }) => {
+        track.enabled = false;
+      });
+    }
+  };
 }
 
 /** Headphones, in the order in which they are preferred. */

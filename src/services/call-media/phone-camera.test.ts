@@ -6,7 +6,10 @@ vi.mock('@/platform/media/sound-mode', () => ({}));
 vi.mock('@livekit/react-native-webrtc', () => ({
   RTCFrameCryptorFactory: { createDefaultKeyProvider: () => ({}) },
 }));
-vi.mock('@livekit/react-native', () => ({ registerGlobals() {}, setupIOSAudioManagement() {} }));
+vi.mock('@livekit/react-native', () => ({
+  registerGlobals: () => vi.stubGlobal('RTCPeerConnection', EventTarget),
+  setupIOSAudioManagement() {},
+}));
 
 test('phones send their camera in three sizes, of which a small picture needs the smallest', async () => {
   vi.stubGlobal('navigator', { product: 'ReactNative', userAgent: 'ReactNative' });

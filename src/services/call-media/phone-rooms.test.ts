@@ -26,7 +26,7 @@ vi.mock('@/platform/media/sound-mode', () => ({
 vi.mock('@livekit/react-native-webrtc', () => ({ RTCFrameCryptorFactory: {} }));
 
 vi.mock('@livekit/react-native', () => ({
-  registerGlobals() {},
+  registerGlobals: () => vi.stubGlobal('RTCPeerConnection', EventTarget),
   setupIOSAudioManagement() {},
   AudioSession: {
     configureAudio: async () => {},
@@ -116,4 +116,12 @@ test('nobody sees the still picture of an iPhone whose app is away', async () =>
   await expect.poll(() => phone.camera.isSent).toBe(false);
   setAppState('active');
   await expect.poll(() => phone.camera.isSent).toBe(true);
+});
+
+test('a phone plays nothing that its room does not know', async () => {
+  await load('android');
+  const track = { enabled: true };
+  const connection = new RTCPeerConnection();
+  connection.dispatchEvent(Object.assign(new Event('track'), { track }));
+  expect(track.enabled).toBe(false);
 });
