@@ -149,7 +149,7 @@ async function openBare(identity: string) {
     join,
     async speak(room: string): Promise<void> {
       await join(room);
-      await page.evaluate(() => device.room().localParticipant.setMicrophoneEnabled(true));
+      await page.evaluate(() => device.speak());
     },
     leave: () => page.evaluate(() => device.leave()),
   };

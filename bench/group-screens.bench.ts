@@ -1,3 +1,4 @@
+import { canonicalDid } from '@/lib/did';
 import { openApp } from './browser/open-app.ts';
 import { compare } from './measure.ts';
 
@@ -20,7 +21,7 @@ const makeGroup = (size: number): Promise<string> =>
       { ...member, memberRef: did, role: 'owner' },
       ...Array.from({ length: size - 1 }, (_, index) => ({
         ...member,
-        memberRef: `did:zq:${String(index).padStart(32, 'b')}`,
+        memberRef: canonicalDid(String(index).padStart(32, 'b')),
         role: 'member' as const,
       })),
     ]);

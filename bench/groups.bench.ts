@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { bodyOf } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { ready } from '@/platform/primitives/libsodium';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import type { GroupBundle } from '@/services/wire/relay-codec';
@@ -125,10 +125,10 @@ async function writeToBen(groupId: string) {
 async function openAndStore(): Promise<void> {
   const { bundles, accountIkPub, deviceIdHex } = written;
   const db = await openAccountDb(ben.did);
-  const talk = { id: few, did: '', groupId: few, unread: 0, muted: false, messages: [] };
+  const talk = { id: few, did: NOBODY, groupId: few, unread: 0, muted: false, messages: [] };
   await upsertConversation(db, { ...talk, hasMore: false }, 0);
   for (const { bundle, key, seq } of bundles) {
-    const sender = { did: bodyOf(ann.did), deviceIdHex, seq };
+    const sender = { did: ann.did, deviceIdHex, seq };
     const text = openGroupBundle(bundle, key, sender, accountIkPub);
     await upsertMessage(db, few, {
       id: rowId(`${deviceIdHex}:${seq}`),

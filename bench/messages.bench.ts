@@ -1,4 +1,6 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
 import { keyValue } from '@/platform/storage/key-value';
@@ -16,7 +18,7 @@ const { generateAccountIk, generateSignerKey, initRatchet, openEnvelope, sealEnv
 const { encodeOutbound } = await import('@/services/relay/outbound-message');
 const { deleteAccountDb, openAccountDb } = await import('@/state/db/account-db');
 
-const LISTENED_TO = `did:zq:${'12'.repeat(16)}`;
+const LISTENED_TO = canonicalDid('12'.repeat(16));
 /** The length of a stored ratchet session, in characters. */
 const SESSION_LENGTH = 700;
 
@@ -90,7 +92,14 @@ function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
  */
 async function storage() {
   const db = await openAccountDb(LISTENED_TO);
-  const conversation = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
+  const conversation = {
+    id: 'c',
+    did: NOBODY,
+    unread: 0,
+    muted: false,
+    messages: [],
+    hasMore: false,
+  };
   await upsertConversation(db, conversation, 0);
   const session = 'a'.repeat(SESSION_LENGTH);
   let count = 0;

@@ -40,8 +40,11 @@ export const textOf = (number: number) => `Text number ${number}, neither long n
 
 let sent = 0;
 
+/** A person, with the DID or the group's id by which the other side finds the chat. */
+type Writer = Pick<Person, 'phone'> & { did: string };
+
 /** Sends a text, and waits until it is stored in the other phone's database. */
-export async function deliverText(from: Person, to: Person): Promise<void> {
+export async function deliverText(from: Writer, to: Writer): Promise<void> {
   const text = textOf(sent++);
   const received = to.phone.received(from.did, text);
   await from.phone.write(to.did, text);

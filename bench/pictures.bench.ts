@@ -1,4 +1,5 @@
 import type { Page } from 'playwright';
+import { canonicalDid } from '@/lib/did';
 import { openApp } from './browser/open-app.ts';
 import { compare, sized } from './measure.ts';
 
@@ -30,7 +31,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
         const bytes = new Uint8Array(await file.arrayBuffer());
         const sha256 = String(seq).padStart(64, '0');
         const ref = { ck: 'ck', nonce: 'nonce', sha256, size: bytes.length };
-        await images.saveCachedImage(`did:zq:${'a'.repeat(32)}`, ref, bytes);
+        await images.saveCachedImage(canonicalDid('a'.repeat(32)), ref, bytes);
         const frame = { ref, thumbnail: ref, mediaType: 'image', mime: 'image/jpeg', w: 4, h: 3 };
         texts.push(`\0\0media:${JSON.stringify(frame)}`);
       }

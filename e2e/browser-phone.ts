@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 
 export async function keepLog(folder: string, name: string, text: string): Promise<void> {
   await mkdir(folder, { recursive: true });
@@ -59,7 +59,7 @@ export function createPhone(name: string, page: Page) {
       const did = await page.getByText(/^[0-9a-f]{32}$/).textContent();
       await this.press('开始聊天');
       await this.see('还没有聊天');
-      return `did:zq:${did}`;
+      return canonicalDid(did ?? '');
     },
 
     write: (field: string, text: string) =>

@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, vi } from 'vitest';
-import { didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import type { SendOptions } from '@/services/relay/plaintext-sender';
@@ -187,7 +187,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     lastPublished: () => published.at(-1) ?? new Uint8Array(),
 
     /** Returns the payload that a relay would deliver. */
-    async write(to: string, text: string, options?: SendOptions): Promise<Uint8Array> {
+    async write(to: Did, text: string, options?: SendOptions): Promise<Uint8Array> {
       on();
       await send(to, new TextEncoder().encode(text), options);
       return published.at(-1) ?? new Uint8Array();
@@ -199,7 +199,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     },
 
     /** Fetches what the store holds of the conversation with the peer. */
-    async pull(peer: string): Promise<void> {
+    async pull(peer: Did): Promise<void> {
       on();
       const neighbours = { account, chats, dispatcher, ingress, journal, owed, recovery };
       const pulling = { ...neighbours, noteMerged() {} };

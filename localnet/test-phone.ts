@@ -2,7 +2,7 @@
 
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { BuildSettings } from '@/core/build-settings';
-import { didHex } from '@/lib/did';
+import { canonicalDid, type Did, didHex } from '@/lib/did';
 import {
   generateAccountIk,
   generateSignerKey,
@@ -78,7 +78,7 @@ export async function signIn({ config }: LocalNetwork, address: string, salt = g
 
 export async function registerPhone(network: LocalNetwork, address: string) {
   const { proof, public_signals } = await signIn(network, address);
-  const { did } = public_signals;
+  const did = canonicalDid(public_signals.did);
   const accountIk = generateAccountIk();
   const first = createDevice(accountIk, did);
   const registration = {
@@ -111,7 +111,7 @@ export const addDevice = (network: LocalNetwork, { accountIk, didText }: TestPho
 function phoneOf(
   { config }: LocalNetwork,
   accountIk: KeyPair,
-  didText: string,
+  didText: Did,
   { signer, record }: ReturnType<typeof createDevice>,
 ) {
   const did = base64(didHex(didText));

@@ -1,4 +1,5 @@
 /** The unchanged app, with access to its stores, so that benches can fill them and open screens. */
+import { canonicalDid } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import '@/entry.web';
 
@@ -20,7 +21,7 @@ export type Stores = ReturnType<typeof stores>;
 /** Opens a conversation in which somebody has just written these texts, one per minute. */
 async function showTalk(texts: readonly string[]): Promise<void> {
   const { chats, router } = stores();
-  const peer = `did:zq:${'b'.repeat(32)}` as const;
+  const peer = canonicalDid('b'.repeat(32));
   const id = chats.addConversation(peer, 'Ben');
   if (location.pathname !== `/chat/${id}`) router.push(`/chat/${id}`);
   // The conversation must be open first, because only the newest messages of a closed one stay in

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
+import { canonicalDid } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { findPort } from '../../localnet/loopback.ts';
 import { settingsFor } from '../../localnet/settings.ts';
@@ -94,7 +95,7 @@ export async function openApp({ config } = { config: NO_SERVERS }) {
 
 /** A person with made-up keys, which is enough as long as no server checks them. */
 function nobody(): DeviceSession {
-  const did = `did:zq:${'a'.repeat(32)}` as const;
+  const did = canonicalDid('a'.repeat(32));
   const [pub, sk, sig] = ['9'.repeat(64), '9'.repeat(64), '9'.repeat(128)];
   return {
     ...{ did, deviceId: 'd'.repeat(32), signerPub: pub, signerSk: sk, ikPub: pub, ikSk: sk },

@@ -3,6 +3,8 @@ import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { pdf } from '@/components/file-preview/document-fixture';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { nodeFolder } from '@/platform/storage/node-folder';
 import type { LocalNetwork } from '../../localnet/network.ts';
 import { WAIT_MS } from '../../test/patience.ts';
@@ -145,7 +147,7 @@ test('on Android people meet in a group, and every page opens', async ({ network
   // Finds Dan's DID, so that Cat can call him and invite him to a meeting. Otherwise the pages of
   // calls and meetings would close by themselves.
   const members = await cat.phone.groupMembers(groupId);
-  const danDid = members.find((did) => did !== cat.did) ?? '';
+  const danDid = canonicalDid(members.find((did) => did !== cat.did) ?? '');
   await cat.phone.call(danDid);
   await dan.see('来电…');
   await dan.go('call/group');
@@ -181,7 +183,7 @@ test('on Android a call rings, and ends when the app is swiped away', async ({
   await signUp(tom, 'Google');
   await takeName(tom, 'thomas');
   const found = await uma.phone.find('thomas');
-  const did = 'did' in found ? found.did : '';
+  const did = 'did' in found ? found.did : NOBODY;
 
   await uma.phone.call(did);
   const phase = async () => (await uma.phone.ownCall()).phase;

@@ -176,7 +176,7 @@ test('a text in a group whose key comes later keeps its only notification', asyn
   await rob.phone.removeFromGroup(walks, tom.did);
   await rob.phone.write(walks, 'After');
   await expect.poll(async () => (await rob.phone.talk(walks)).at(-1)?.status, SLOW).toBe('sent');
-  const chat = directSessionId(sue.did.slice(7), rob.did.slice(7));
+  const chat = directSessionId(sue.did, rob.did);
   const allow = network.refuse('/v1/messages', chat);
   // Sue must not get the group's new key before `allow` lets her fetch it. Rob's phone could also
   // send it to her over the relay, so it is off.

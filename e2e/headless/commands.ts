@@ -1,4 +1,5 @@
 import { readDiagLog } from '@/diagnostics/push-diag-log';
+import { NOBODY } from '@/lib/received-values';
 import { appState } from '@/platform/app-state';
 import { setAppState } from '@/platform/app-state.node';
 import { fetchPeerCard, resolveToDid } from '@/services/contacts/contact-service';
@@ -45,7 +46,7 @@ export const commands = {
   auth: identityContext.auth,
   /** This phone's device keys for the identity that is signed in. */
   deviceSession: loadDeviceSession,
-  devices: () => storeListDevices(currentIdentity() ?? ''),
+  devices: () => storeListDevices(currentIdentity() ?? NOBODY),
   wake,
   openApp,
   setAppState,

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Did, didHex } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
 import { wakuTransport } from '@/platform/waku';
@@ -61,7 +62,7 @@ export function stopAtAnswer(path: string): void {
 
 /** From now on, this phone gives made-up keys to members who ask for those of the group. */
 export async function makeUpKeys(groupId: string): Promise<void> {
-  const did = (await loadDeviceSession())?.did ?? '';
+  const did = (await loadDeviceSession())?.did ?? NOBODY;
   for (const { epoch } of await heldGroupKeys(did, groupId)) {
     await replaceGroupKey(did, groupId, epoch, new Uint8Array(32).fill(7));
   }

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { test } from '../kit.ts';
 import { join, type Person } from './person.ts';
 
@@ -93,7 +94,7 @@ test('all of many who are added at once read what is written after that', async 
   const [ann, ben, zoe] = await join(startPhone, 'ann-many', 'ben-many', 'zoe-many');
   const { group } = await gather('normal', [ann, ben]);
   await ben.phone.stop();
-  const others = Array.from({ length: 70 }, (_, n) => `did:zq:${`${n}`.padStart(32, 'a')}`);
+  const others = Array.from({ length: 70 }, (_, n) => canonicalDid(`${n}`.padStart(32, 'a')));
   await ann.phone.addToGroup(group, ...others, zoe.did);
   await ann.phone.write(group, 'welcome');
   await zoe.phone.received(group, 'welcome');

@@ -1,4 +1,5 @@
-import type { Did } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { writeAnnouncement } from '@/services/groups/announcements/announcement-service';
 import { getAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { submitGroupForm } from '@/services/groups/group-form';
@@ -35,7 +36,7 @@ const isActive = ({ status }: MemberLike): boolean => status === 'active';
 
 const isPrivate = async (groupId: string): Promise<boolean> => !!(await getGk(self(), groupId));
 
-const self = (): Did => currentIdentity() ?? '';
+const self = (): Did => currentIdentity() ?? NOBODY;
 
 /** Creates a group and returns its id. */
 export async function makeGroup(name: string, memberDids: Did[] = []): Promise<string> {
@@ -86,7 +87,7 @@ export async function removeFromGroup(groupId: string, member: string): Promise<
   if (await isPrivate(groupId)) {
     await removePrivateMember({ groupId, selfDid: self(), name: nameOf(groupId) }, member);
   } else {
-    await removeMember(groupId, member);
+    await removeMember(groupId, canonicalDid(member));
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { fileSystem } from '@/platform/storage/file-system';
 import { mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
@@ -22,13 +22,13 @@ export function makeLargeFile(size: number): string {
   return uri;
 }
 
-export const sendLargeFile = (peer: Did, uri: string, name: string) =>
+export const sendLargeFile = (peer: string, uri: string, name: string) =>
   chats.sendMediaMessage(conversationOf(peer), uri, 'application/octet-stream', 0, 0, {
     ...{ kind: 'file', name },
   });
 
 /** Waits for the file with this name, and downloads it to this phone. */
-export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
+export async function receiveLargeFile(peer: string, name: string): Promise<void> {
   const frame = await new Promise<ReturnType<typeof parseMedia>>((resolve) => {
     const look = () => {
       const frames = talk(peer).map(({ text }) => parseMedia(text));
@@ -41,7 +41,7 @@ export async function receiveLargeFile(peer: Did, name: string): Promise<void> {
     look();
   });
   const [item] = frame ? mediaFrameItems(frame) : [];
-  if (item) await receiveFile(currentIdentity() ?? '', item);
+  if (item) await receiveFile(currentIdentity() ?? NOBODY, item);
 }
 
 /** Does only what every transfer needs: encrypting, hashing, a plain PUT and GET, decrypting. */

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { imageSize } from '@/platform/media/image';
 import { fileSystem } from '@/platform/storage/file-system';
 import { type MediaFrame, mediaFrameItems, parseMedia } from '@/services/chat/codecs/media-frame';
@@ -35,7 +36,7 @@ function makeFile(name: string, size: number): string {
 export const digestOfFile = (name: string, size: number): string => digestOf(makeFile(name, size));
 
 export function sendAlbum(
-  peer: Did,
+  peer: string,
   files: readonly [name: string, size: number][],
   caption?: string,
 ): Promise<MediaSendResult> {
@@ -49,7 +50,7 @@ export function sendAlbum(
 
 /** Sends real pictures. The other commands send files that only have the name of a picture. */
 export async function sendPictures(
-  peer: Did,
+  peer: string,
   pictures: readonly Uint8Array[],
   caption?: string,
 ): Promise<MediaSendResult> {
@@ -64,7 +65,7 @@ export async function sendPictures(
 
 /** Sends a file with this content, or with generated content of this size. */
 export function sendFile(
-  peer: Did,
+  peer: string,
   name: string,
   content: number | Uint8Array,
 ): Promise<MediaSendResult> {
@@ -76,7 +77,7 @@ export function sendFile(
 
 /** Sends a video or voice note that can be played, unlike those of `sendVoiceNote`. */
 export function sendRecording(
-  peer: Did,
+  peer: string,
   bytes: Uint8Array,
   { mime, w, h, ...details }: Omit<AlbumItem, 'uri'> & { kind: 'video' | 'voice' },
 ): Promise<MediaSendResult> {
@@ -85,13 +86,13 @@ export function sendRecording(
   return chats.sendMediaMessage(conversationOf(peer), uri, mime, w, h, details);
 }
 
-export const sendVoiceNote = (peer: Did, size: number): Promise<MediaSendResult> =>
+export const sendVoiceNote = (peer: string, size: number): Promise<MediaSendResult> =>
   chats.sendMediaMessage(conversationOf(peer), makeFile('note.m4a', size), 'audio/m4a', 0, 0, {
     ...{ kind: 'voice', durationMs: 1500 },
   });
 
 /** Resolves when the upload of the newest message has reached `progress`, from 0 to 1. */
-export const uploaded = (peer: Did, progress: number): Promise<void> =>
+export const uploaded = (peer: string, progress: number): Promise<void> =>
   new Promise((resolve) => {
     const look = () => {
       if ((talk(peer).at(-1)?.progress ?? 0) < progress) return;
@@ -102,11 +103,11 @@ export const uploaded = (peer: Did, progress: number): Promise<void> =>
     look();
   });
 
-export const resend = (peer: Did, id: string): void =>
+export const resend = (peer: string, id: string): void =>
   chats.resend(conversationOf(peer), rowId(id));
 
 /** Downloads the files of a message. Returns the digest of each. */
-export async function fetchMedia(peer: Did, id: string): Promise<string[]> {
+export async function fetchMedia(peer: string, id: string): Promise<string[]> {
   const frame = parseMedia(talk(peer).find((message) => message.id === id)?.text ?? '');
   if (!frame) throw new Error(`${id} has no media`);
   const digests: string[] = [];
@@ -140,7 +141,7 @@ export function copiesToSend(): string[] {
   return folders.filter((folder) => fileSystem.info(folder)).flatMap(filesIn);
 }
 
-const self = (): Did => currentIdentity() ?? '';
+const self = (): Did => currentIdentity() ?? NOBODY;
 
 const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 

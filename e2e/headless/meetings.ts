@@ -1,4 +1,5 @@
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { runningDevices } from '@/platform/calls/silent-room/silent-track';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import { inviteToConference } from '@/services/conference/conference-control';
@@ -19,7 +20,7 @@ import { profileSnapshot } from '@/state/my-profile';
 
 // The functions of this file do what the screens of group meetings do.
 
-const self = () => ({ did: currentIdentity() ?? '', name: profileSnapshot().nickname ?? '' });
+const self = () => ({ did: currentIdentity() ?? NOBODY, name: profileSnapshot().nickname ?? '' });
 
 /** Starts a meeting and returns its id, once the host is in it with the microphone on. */
 export async function startMeeting(

@@ -1,4 +1,5 @@
 import { didHex } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { fileSystem } from '@/platform/storage/file-system';
 import { prepareAvatarFile } from '@/services/avatar/avatar-files';
 import { currentIdentity } from '@/state/accounts';
@@ -8,7 +9,7 @@ const PHOTO = `${fileSystem.cacheFolder}photo.png`;
 
 export async function setPicture(png: Uint8Array): Promise<void> {
   fileSystem.write(PHOTO, png);
-  const did = currentIdentity() ?? '';
+  const did = currentIdentity() ?? NOBODY;
   await setMyAvatarRef(did, await uploadAvatar(PHOTO, did));
 }
 

@@ -1,5 +1,6 @@
 import { flushLog, installAppLog } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { fileSystem } from '@/platform/storage/file-system';
 import { keyValue } from '@/platform/storage/key-value.node';
 import { createNodeTexts } from '@/platform/storage/node-texts';
@@ -24,7 +25,7 @@ export async function kept(): Promise<Record<string, string>> {
     ...(await textsIn('setting', keyValue)),
     ...(await textsIn('secret', createNodeTexts('secure-store'))),
   ];
-  return Object.fromEntries([...files, ...texts, ...(await rowsOf(currentIdentity() ?? ''))]);
+  return Object.fromEntries([...files, ...texts, ...(await rowsOf(currentIdentity() ?? NOBODY))]);
 }
 
 const textsIn = async (kind: string, { keys, getItem }: typeof keyValue) =>

@@ -1,3 +1,4 @@
+import { canonicalDid, type Did } from '@/lib/did';
 import { directSessionId } from '@/services/account/conv-prefs/conv-session-id';
 import { acctTag } from '@/services/push/account-tag';
 import type { PushData } from '@/services/push/fcm-channel';
@@ -77,9 +78,7 @@ export function createPushSender(
     if (kind !== MESSAGE) return notifyCall !== false;
 
     const isForGroup = message.receiver.length === 32;
-    const session = isForGroup
-      ? hex(message.receiver)
-      : directSessionId(hex(Buffer.from(did, 'base64')), hex(message.sender));
+    const session = isForGroup ? hex(message.receiver) : directSessionId(didOf(did), didOf(sender));
     const { muted, muteUntil } = preferences.get(did, base64(Buffer.from(session, 'hex'))) ?? {
       muted: false,
       muteUntil: '0',
@@ -117,7 +116,7 @@ export function createPushSender(
       const data = dataFor(message, kind);
       for (const target of targetsOf(message).filter((each) => isWanted(each, message, kind))) {
         const { token, did } = openToken(state, target.encToken);
-        send(token, { ...data, acct: acctTag(hex(Buffer.from(did, 'base64'))) });
+        send(token, { ...data, acct: acctTag(didOf(did)) });
       }
     },
 
@@ -129,6 +128,8 @@ export function createPushSender(
 }
 
 /** Returns nothing for messages that nobody needs to know about while the app is closed. */
+const didOf = (base64Body: string): Did => canonicalDid(hex(Buffer.from(base64Body, 'base64')));
+
 function pushKindOf({ messageType }: Message): string | undefined {
   const { isPushed, invitesTo } = messageKind(messageType);
   if (invitesTo) return invitesTo === 'video' ? VIDEO_CALL : VOICE_CALL;

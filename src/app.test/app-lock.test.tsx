@@ -14,6 +14,7 @@ import { useOpenConversation } from '@/components/chat/hooks/use-open-conversati
 import { VoiceRecorder } from '@/components/chat/voice-recorder';
 import { AppText } from '@/components/ui/app-text';
 import { createDeferred } from '@/lib/deferred';
+import { NOBODY } from '@/lib/received-values';
 import { showAlert } from '@/platform/alert';
 import {
   appLockConfig,
@@ -68,7 +69,7 @@ beforeEach(async () => {
 afterEach(() => disableAppLock());
 
 function Talk() {
-  const chat = { id: 'c', did: '', unread: 0, muted: false, messages: [], hasMore: false };
+  const chat = { id: 'c', did: NOBODY, unread: 0, muted: false, messages: [], hasMore: false };
   useOpenConversation(chat, () => {});
   return <AppText>Secret</AppText>;
 }

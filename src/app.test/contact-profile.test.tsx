@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import ContactScreen from '@/app/contact/[id]';
+import type { Did } from '@/lib/did';
 import { savePeerCard } from '@/services/contacts/peer-card-table';
 import { recallPeerCards } from '@/services/contacts/peer-profiles';
 import { addConversation } from '@/state/chats';
@@ -16,15 +17,15 @@ vi.mock('@/state/contacts', async (original) => {
 });
 
 const [ME, ANN, BEN, DAN] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
-  string,
-  string,
-  string,
-  string,
+  Did,
+  Did,
+  Did,
+  Did,
 ];
 
 beforeAll(() => signIn(ME));
 
-async function open(did: string) {
+async function open(did: Did) {
   const id = addConversation(did);
   const screen = await openRoute(ContactScreen, `/contact/${id}?id=${id}`);
   return {

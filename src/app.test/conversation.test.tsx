@@ -6,6 +6,7 @@ import ConversationScreen from '@/app/chat/[id]';
 import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import { createDeferred } from '@/lib/deferred';
+import { canonicalDid, type Did } from '@/lib/did';
 import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import { parseContactCard } from '@/services/chat/codecs/cards';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
@@ -45,7 +46,7 @@ beforeAll(() => signIn(ANN));
  */
 async function setUp(bottom = 0) {
   people += 1;
-  const peer = `did:zq:${String(people).padStart(32, '0')}`;
+  const peer = canonicalDid(String(people).padStart(32, '0'));
   const id = addConversation(peer, 'Ben');
   const at = (seq: number, dev: string) => ({ seq, ts: seq, order: { l: seq, c: 0, dev, seq } });
   const question = rowId(`${PEERS}:${people}`);
@@ -143,7 +144,7 @@ test.each(['on the screen', 'below another page'])(
 test('screen readers are told the newest of what others write in the open chat', async () => {
   const { peer, field, send } = await setUp();
   await field.fill('Hello?');
-  const write = (to: string, text: string, ts: number) => {
+  const write = (to: Did, text: string, ts: number) => {
     const order = { l: ts, c: 0, dev: PEERS, seq: ts };
     appendIncomingMessage(to, { id: rowId(`${PEERS}:${people}${ts}`), text, ts, order });
   };

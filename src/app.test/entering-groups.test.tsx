@@ -6,6 +6,7 @@ import GroupJoinScreen from '@/app/group-join';
 import GroupNewScreen from '@/app/group-new';
 import GroupNewMetaScreen from '@/app/group-new-meta';
 import { createDeferred, type Deferred } from '@/lib/deferred';
+import type { Did } from '@/lib/did';
 import { submitGroupForm } from '@/services/groups/group-form';
 import { addMembers } from '@/services/groups/group-ui-commands';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
@@ -35,7 +36,7 @@ vi.mock('@/services/groups/requests/group-invite-requests', () => {
   return Object.fromEntries(`${names} ${others}`.split(' ').map((name) => [name, vi.fn()]));
 });
 
-const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [Did, Did, Did];
 const GROUP = '1'.repeat(32);
 const Nothing = () => null;
 let conversation = '';

@@ -9,6 +9,7 @@ import ContactAddScreen from '@/app/contact-add';
 import ContactConfirmScreen from '@/app/contact-confirm';
 import ContactScanScreen from '@/app/contact-scan';
 import { contactCardLink, scannedDid } from '@/lib/contacts/contact-card-link';
+import type { Did } from '@/lib/did';
 import { readQrCode } from '@/platform/media/browser-qr';
 import { saveToMediaLibrary } from '@/platform/media/media-library';
 import { fileSystem } from '@/platform/storage/file-system';
@@ -40,10 +41,10 @@ vi.mock('@/services/groups/requests/group-requests', { spy: true });
 vi.mock('@/services/contacts/contact-exists', () => ({ contactExists: vi.fn() }));
 
 const [ME, FRIEND, BLOCKED, STRANGER] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
-  string,
-  string,
-  string,
-  string,
+  Did,
+  Did,
+  Did,
+  Did,
 ];
 
 beforeAll(async () => {

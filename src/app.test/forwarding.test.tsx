@@ -2,6 +2,7 @@ import { Stack } from 'expo-router';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import GroupInviteScreen from '@/app/group-invite';
 import ForwardRoute from '@/app/group-invite-forward';
+import type { Did } from '@/lib/did';
 import { parseContactCard, parseInviteCard } from '@/services/chat/codecs/cards';
 import { loadGroupInvite } from '@/services/groups/invites/group-invite-loader';
 import {
@@ -20,7 +21,7 @@ import { signIn } from './sign-in';
 vi.mock('@/services/groups/invites/group-invite-loader');
 
 const ME = newDid();
-let people: { ann: string; ben: string; cleo: string };
+let people: { ann: Did; ben: Did; cleo: Did };
 
 beforeAll(() => signIn(ME));
 

@@ -6,6 +6,7 @@ import GroupMembersScreen from '@/app/group-members';
 import GroupMuteScreen from '@/app/group-mute';
 import GroupMutePickScreen from '@/app/group-mute-pick';
 import GroupRenameScreen from '@/app/group-rename';
+import type { Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { PERMANENT_UNTIL } from '@/services/groups/device-store/group-mute-rules';
 import * as inviteRequests from '@/services/groups/requests/group-invite-requests';
@@ -32,7 +33,7 @@ vi.mock('@/services/groups/requests/group-invite-requests', async (original) => 
   resolveJoinApplication: vi.fn(),
 }));
 
-const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [Did, Did, Did];
 const Nothing = () => null;
 
 beforeAll(async () => {

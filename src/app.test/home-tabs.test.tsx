@@ -4,6 +4,7 @@ import TabsLayout from '@/app/(tabs)/_layout';
 import ContactsScreen from '@/app/(tabs)/contacts';
 import ChatListScreen from '@/app/(tabs)/index';
 import MineScreen from '@/app/(tabs)/mine';
+import { canonicalDid } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import {
   addConversation,
@@ -25,7 +26,7 @@ import { newDid } from './new-did';
 import { openRoutes } from './open-route';
 
 const ME = newDid();
-const personOf = (index: number) => `did:zq:${index.toString(16).padStart(32, '0')}`;
+const personOf = (index: number) => canonicalDid(index.toString(16).padStart(32, '0'));
 const SILENCED = 'e'.repeat(32);
 const Elsewhere = () => null;
 

@@ -6,7 +6,7 @@ import ConferenceInviteRoute from '@/app/call/conference-invite';
 import GroupInfoScreen from '@/app/group-info';
 import { CallOverlay } from '@/components/call/call-overlay';
 import { createDeferred } from '@/lib/deferred';
-import { shortDid } from '@/lib/did';
+import { type Did, shortDid } from '@/lib/did';
 import { conferenceActions } from '@/services/conference/conference-actions';
 import * as control from '@/services/conference/conference-control';
 import * as media from '@/services/conference/conference-media';
@@ -42,7 +42,7 @@ vi.mock('@/services/conference/conference-control', async (original) => ({
 }));
 
 const { clearPendingInvite, noteInvite } = invites;
-const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [string, string, string];
+const [ME, BEN, CAT] = ['a', 'b', 'c'].map((digit) => newDid(digit)) as [Did, Did, Did];
 
 beforeAll(async () => {
   await signIn(ME);
@@ -78,7 +78,7 @@ async function open(page: string, more: Record<string, ComponentType> = {}) {
   return { screen, button };
 }
 
-function begin(hostDid: string, options?: Parameters<typeof beginConference>[5]): string {
+function begin(hostDid: Did, options?: Parameters<typeof beginConference>[5]): string {
   const { groupId } = addOwnGroup('owner');
   const member = { groupId, joinedEpoch: 0, status: 'active', role: 'member' } as const;
   setGroupMembers(
@@ -91,7 +91,7 @@ function begin(hostDid: string, options?: Parameters<typeof beginConference>[5])
   return groupId;
 }
 
-function beInvited(meetingId: string, inviterDid: string, hostDid = inviterDid): void {
+function beInvited(meetingId: string, inviterDid: Did, hostDid = inviterDid): void {
   const invite = {
     ...({ meetingId, mediaType: 'audio', hostDid, ts: Date.now() } as const),
     ...{ sfuWsUrl: '', sfuPeerId: '', mms: new Uint8Array(32), generation: 0 },

@@ -6,6 +6,7 @@ import PrivacyScreen from '@/app/privacy';
 import PrivacyItemScreen from '@/app/privacy-item';
 import ReadReceiptScreen from '@/app/read-receipt';
 import { createDeferred } from '@/lib/deferred';
+import type { Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import {
   DEFAULT_PRIVACY_PREFS,
@@ -20,7 +21,7 @@ import { signIn } from './sign-in';
 vi.mock('@/services/account/privacy-requests', { spy: true });
 
 const [ME, ANN, BEN, CEM] = ['a', 'b', 'c', 'd'].map((digit) => newDid(digit)) as [
-  ...[string, string, string, string],
+  ...[Did, Did, Did, Did],
 ];
 const Elsewhere = () => null;
 const SCREENS = {

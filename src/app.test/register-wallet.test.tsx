@@ -3,6 +3,7 @@ import { render } from 'vitest-browser-react';
 import RegisterFailScreen from '@/app/register-fail';
 import RegisterWalletScreen from '@/app/register-wallet';
 import { WalletIcon } from '@/components/account/wallet/wallet-icon';
+import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { keyValue } from '@/platform/storage/key-value';
 import { walletRefusal } from '@/platform/wallet/wallet-refusal';
@@ -115,7 +116,7 @@ test('a fee that has made another identity counts no second time', async () => {
 
 test('a wallet that the app doesn’t know is not shown as another one', async () => {
   vi.stubGlobal('fetch', answerOnce);
-  const found = { did: `did:zq:${'b'.repeat(32)}`, session: Object({}) };
+  const found = { did: canonicalDid('b'.repeat(32)), session: Object({}) };
   vi.mocked(recoverWalletSession).mockResolvedValueOnce(found);
   const routes = { './register-wallet.tsx': RegisterWalletScreen };
   const screen = await openRoutes(routes, '/register-wallet?wallet=walletconnect');

@@ -5,6 +5,7 @@ import ContactScreen from '@/app/contact/[id]';
 import GroupSearchScreen from '@/app/group-search';
 import SearchScreen from '@/app/search';
 import SearchHitsScreen from '@/app/search-hits';
+import { canonicalDid, type Did } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import {
   addConversation,
@@ -21,10 +22,10 @@ import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
 const ME = newDid();
-const [ANN, BEN] = [`did:zq:${'b'.repeat(32)}`, `did:zq:${'c'.repeat(32)}`];
+const [ANN, BEN] = [canonicalDid('b'.repeat(32)), canonicalDid('c'.repeat(32))];
 let seq = 0;
 
-function hear(peer: string, text: string): void {
+function hear(peer: Did, text: string): void {
   seq += 1;
   const order = { l: seq, c: 0, dev: 'd1', seq };
   appendIncomingMessage(peer, { id: rowId(`d1:${seq}`), text, ts: seq, order });

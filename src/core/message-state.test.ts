@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import type { Conversation } from '@/services/chat/chat-records';
+import { didNamed } from '../../test/did-named';
 import { createMessageApi } from './message-api';
 import { MessageState } from './message-state';
 
 const IMAGE = { ck: '', nonce: '', sha256: 'ab', size: 1 };
 
-function conversation(id: string, did = ''): Conversation {
+function conversation(id: string, did = NOBODY): Conversation {
   return { id, did, unread: 0, muted: false, messages: [], hasMore: false };
 }
 
@@ -134,13 +136,13 @@ test('what is held back of a burst is written together, at the latest before its
 
 test('a change gives a new list, in which the others stay the same', () => {
   const { state, messages, changed } = setUp();
-  const [first, second] = [conversation('1', 'a'), conversation('2', 'a')];
+  const [first, second] = [conversation('1', didNamed('a')), conversation('2', didNamed('a'))];
   state.conversations = [first, second];
   state.replace('2', (old) => ({ ...old, unread: 3 }));
   expect(messages.snapshot()).toEqual([first, { ...second, unread: 3 }]);
   expect(messages.snapshot()[0]).toBe(first);
   expect(messages.getConversation('2')?.unread).toBe(3);
-  expect(messages.conversationDids()).toEqual(['a', 'a']);
+  expect(messages.conversationDids()).toEqual([didNamed('a'), didNamed('a')]);
 
   const before = messages.snapshot();
   state.replace('unknown', (old) => old);
@@ -158,7 +160,7 @@ test('tells of the sync only when it changes, and keeps it when cleared', () => 
   expect(synced).toHaveBeenCalledTimes(2);
 
   state.conversations = [conversation('1')];
-  state.ownerDid = 'did:zq:1';
+  state.ownerDid = didNamed('1');
   messages.clearTimeline();
   expect(messages.snapshot()).toEqual([]);
   expect([messages.ownerDid(), messages.hasSynced()]).toEqual([null, true]);

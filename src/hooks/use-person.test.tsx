@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
+import { canonicalDid, type Did } from '@/lib/did';
 import { usePersonAvatar, usePersonName, usePersonNameResolver } from './use-person';
 
-const [ME, FRIEND, STRANGER, NAMELESS, UNKNOWN] = [1, 2, 3, 4, 5].map(
-  (digit) => `did:zq:${String(digit).repeat(32)}`,
-) as [string, string, string, string, string];
+const [ME, FRIEND, STRANGER, NAMELESS, UNKNOWN] = [1, 2, 3, 4, 5].map((digit) =>
+  canonicalDid(String(digit).repeat(32)),
+) as [Did, Did, Did, Did, Did];
 
 const contacts = new Map([
   [FRIEND.slice(7), { did: FRIEND, remark: ' 老林 ', nickname: '林晚秋' }],
@@ -27,11 +28,11 @@ vi.mock('@/state/contacts', () => ({
   useContactMap: () => contacts,
 }));
 vi.mock('@/services/contacts/peer-profiles', () => ({
-  getPeerCard: (did: string) => cards.get(did),
+  getPeerCard: (did: Did) => cards.get(did),
   notePeerCardMiss: (did: string) => misses.push(did),
   usePeerCardsVersion: () => 0,
-  usePeerCard: (did: string, enabled: boolean) => (enabled ? cards.get(did) : undefined),
-  usePeerAvatarRef: (did: string, enabled: boolean) =>
+  usePeerCard: (did: Did, enabled: boolean) => (enabled ? cards.get(did) : undefined),
+  usePeerAvatarRef: (did: Did, enabled: boolean) =>
     enabled ? cards.get(did)?.avatarRef : undefined,
 }));
 
@@ -43,7 +44,7 @@ test.each([
   { who: 'a contact', did: FRIEND, name: '老林' },
   { who: 'somebody with a card', did: STRANGER, name: '@grace' },
   { who: 'a contact without names', did: NAMELESS, name: '444…444' },
-  { who: 'oneself', did: ME.replace('zq', 'pralwen'), name: '我自己' },
+  { who: 'oneself', did: ME, name: '我自己' },
   { who: 'somebody unknown', did: UNKNOWN, name: '555…555' },
   { who: 'nobody', did: null, name: '' },
 ])('$who is called "$name"', async ({ did, name }) => {

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
+import type { Did } from '@/lib/did';
 import { type AccountEntry, createAccountList } from '@/services/account/account-list';
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
+import { didNamed } from '../../test/did-named';
 import { type AccountLifecycleDeps, createAccountLifecycle } from './account-lifecycle';
 import { createIdentityContext } from './identity-context';
 
-const A: AccountEntry = { did: 'did:zq:aa', method: 'google', owner: 'ada@example.org' };
-const B: AccountEntry = { did: 'did:zq:bb', method: 'wallet', creationChain: 'BSC' };
+const A: AccountEntry = { did: didNamed('aa'), method: 'google', owner: 'ada@example.org' };
+const B: AccountEntry = { did: didNamed('bb'), method: 'wallet', creationChain: 'BSC' };
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -19,7 +21,7 @@ interface Phone {
   listed?: AccountEntry[];
   signedIn?: AccountEntry;
   /** DIDs whose keys are on the phone. "locked": the keys can't be read at the moment. */
-  keys?: string[] | 'locked';
+  keys?: Did[] | 'locked';
   unbind?: 'done' | 'retry';
 }
 
@@ -181,14 +183,14 @@ test('a sign-out that fails half-way is taken back', async () => {
   expect(done).toEqual([`unbind ${A.did}`, `bind ${A.did}`]);
 });
 
-test.each<Phone & { name: string; newcomer?: string; ends: boolean }>([
+test.each<Phone & { name: string; newcomer?: Did; ends: boolean }>([
   { name: 'who signed out before', listed: [A], signedIn: A, ends: true },
   { name: 'whose keys are gone', listed: [A], keys: [], ends: true },
   { name: 'whose chats are still here', listed: [A], ends: false },
   { name: 'whose keys cannot be read now', listed: [A], keys: 'locked', ends: false },
   { name: 'who comes back', listed: [A], signedIn: A, newcomer: A.did, ends: false },
 ])('a newcomer and the app lock of somebody $name', async ({ name: _, ends, ...options }) => {
-  const { newcomer = 'did:zq:cc', ...phone } = options;
+  const { newcomer = didNamed('cc'), ...phone } = options;
   const { lifecycle, deps } = await setUp(phone);
   await lifecycle.signOutCurrentIdentity();
   lifecycle.login('google', newcomer);
@@ -202,18 +204,18 @@ test('a removed device signs out only the sign-in that it was seen for, and keep
   expect(await lifecycle.signOutRemovedDevice(A.did, generation - 1)).toBe('stale');
   expect(await lifecycle.signOutRemovedDevice(B.did, generation)).toBe('stale');
   expect(done).toEqual([]);
-  expect(await lifecycle.signOutRemovedDevice('aa', generation)).toBe('switched');
+  expect(await lifecycle.signOutRemovedDevice(A.did, generation)).toBe('switched');
   expect(done).toContain(`suspend ${A.did}`);
   expect(done.join()).not.toMatch(/clear keys|delete/);
   expect(done).not.toContain(`unbind ${A.did}`);
 });
 
-test.each<Phone & { name: string; to: string; result: string; now: string; steps: string[] }>([
-  { name: 'an unknown one', to: 'did:zq:cc', result: 'unknown', now: A.did, steps: [] },
-  { name: 'itself', to: 'aa', result: 'same', now: A.did, steps: [] },
+test.each<Phone & { name: string; to: Did; result: string; now: string; steps: string[] }>([
+  { name: 'an unknown one', to: didNamed('cc'), result: 'unknown', now: A.did, steps: [] },
+  { name: 'itself', to: A.did, result: 'same', now: A.did, steps: [] },
   {
     name: 'another',
-    to: 'bb',
+    to: B.did,
     result: 'ok',
     now: B.did,
     steps: [`unbind ${A.did}`, `load ${B.did}`, `remember ${B.did} BSC`],
@@ -258,7 +260,7 @@ test('removing an identity goes on whatever fails', async () => {
     keys: [A.did],
   });
   deps.deviceSession.clearForDid.mockRejectedValue(new Error('locked'));
-  expect(await lifecycle.removeIdentity('did:zq:cc')).toBe('unknown');
+  expect(await lifecycle.removeIdentity(didNamed('cc'))).toBe('unknown');
   expect(await lifecycle.removeIdentity(A.did)).toBe('ok');
   expect(listedDids()).toEqual([B.did]);
   expect(context.auth()).toMatchObject({ loggedIn: true, did: B.did });
@@ -350,7 +352,7 @@ type Lifecycle = ReturnType<typeof createAccountLifecycle>;
 
 test.each<{ name: string; signedIn?: AccountEntry; comeBack(lifecycle: Lifecycle): unknown }>([
   { name: 'signs in', comeBack: ({ login }) => login('google', A.did) },
-  { name: 'is switched to', signedIn: B, comeBack: ({ switchIdentity }) => switchIdentity('aa') },
+  { name: 'is switched to', signedIn: B, comeBack: ({ switchIdentity }) => switchIdentity(A.did) },
   { name: 'is still signed in', signedIn: A, comeBack: ({ finishCleanups }) => finishCleanups() },
 ])('whoever was to be deleted and $name stays at later starts', async ({ signedIn, comeBack }) => {
   const { lifecycle, deps, done } = await setUp(signedIn ? { signedIn } : {});
@@ -408,7 +410,7 @@ test('a start that cannot read who was signed in keeps the other identities', as
   deps.kv.get.mockRejectedValueOnce(new Error('locked'));
   await lifecycle.hydrateAuth();
   expect(context.auth().loggedIn).toBe(false);
-  lifecycle.login('google', 'did:zq:cc');
+  lifecycle.login('google', didNamed('cc'));
   await vi.waitFor(() => expect(stored('auth.accounts.v1')).toHaveLength(3));
 });
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import { loadAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
 import { openAccountDb } from './db/account-db';
 import {
@@ -10,7 +11,7 @@ import {
   useGroupAvatar,
 } from './group-avatars';
 
-const [ME, GROUP] = ['1'.repeat(32), '2'.repeat(32)] as const;
+const [ME, GROUP] = [canonicalDid('1'.repeat(32)), '2'.repeat(32)] as const;
 
 test('a picture picked here shows at once, and until that of the group’s record does', async () => {
   vi.spyOn(console, 'info').mockReturnValue();

@@ -1,5 +1,6 @@
 /** Decides whose group messages the store keeps. */
 
+import { canonicalDid } from '@/lib/did';
 import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
 import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
 import { verifyGroupBundleSig } from '@/services/groups/wire/group-bundle';
@@ -60,7 +61,7 @@ function signingIdentity(
   const isRevoked = signers.get(base64(bundle.grant?.signerPub ?? NOTHING))?.revoked;
   if (!messageId || !account || account.revoked || isRevoked) return undefined;
   const claimed = {
-    did: `did:zq:${hex(sender)}`,
+    did: canonicalDid(hex(sender)),
     deviceIdHex: hex(messageId.senderDeviceId),
     seq: Number(messageId.senderSeq),
   };

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { didNamed } from '../../../test/did-named';
 import { CallFloatingWindow } from './floating-windows';
 
 const BOUNDS = { width: 402, height: 874, top: 55, bottom: 42 };
@@ -8,7 +9,7 @@ test('the window of a call can be moved out of the way, and a press leads back t
   const onPress = vi.fn();
   const screen = await render(
     <CallFloatingWindow
-      did="did:zq:ben"
+      did={didNamed('ben')}
       video
       duration="01:05"
       top={390}

@@ -1,14 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import { searchGlobal } from '@/state/contacts';
 import { useIdentitySearch } from './use-identity-search';
 
 vi.mock('@/state/contacts', () => ({ searchGlobal: vi.fn() }));
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 
 test('what was found stays for the next letters, but not for a new search', async () => {
-  vi.mocked(searchGlobal).mockResolvedValueOnce([{ did: ANN.toUpperCase().slice(7) }]);
+  vi.mocked(searchGlobal).mockResolvedValueOnce([{ did: ANN }]);
   const { result, rerender } = await renderHook((query = '') => useIdentitySearch(query), {
     initialProps: 'annab',
   });

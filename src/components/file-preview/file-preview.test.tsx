@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppText } from '@/components/ui/app-text';
+import { canonicalDid } from '@/lib/did';
 import { film } from '@/platform/media/film-fixture';
 import { fileSystem } from '@/platform/storage/file-system';
 import { setCurrentIdentity } from '@/state/accounts';
@@ -17,7 +18,7 @@ import {
 // takes almost as long as a test waits for one step.
 import './active-file-preview';
 
-const ANN = `did:zq:${'a'.repeat(32)}`;
+const ANN = canonicalDid('a'.repeat(32));
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 
 beforeEach(() => {
@@ -168,7 +169,7 @@ test('a film stands where it was when the call began', async () => {
 
 test.each([
   ['another page', ({ goTo }: Awaited<ReturnType<typeof open>>) => goTo('/other')],
-  ['another identity', async () => setCurrentIdentity(`did:zq:${'b'.repeat(32)}`)],
+  ['another identity', async () => setCurrentIdentity(canonicalDid('b'.repeat(32)))],
 ])('the preview ends with %s', async (_, leave) => {
   const chat = await open('Notes.txt', bytesOf(WORD));
   await expect.poll(leftOver).toHaveLength(1);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import {
   imageOnDevice,
@@ -34,7 +35,7 @@ async function writePicture(): Promise<void> {
 
 let finish: (uri: string) => void;
 beforeEach(() => {
-  identityContext.setCurrentIdentity(`did:zq:${'a'.repeat(32)}`);
+  identityContext.setCurrentIdentity(canonicalDid('a'.repeat(32)));
   // No picture is on the device, and a download ends only when the test says so.
   vi.mocked(imageOnDevice).mockReturnValue(null);
   vi.mocked(resolveImageUri).mockImplementation(async (_ref, _localUri, options) => {

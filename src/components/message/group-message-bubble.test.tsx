@@ -1,14 +1,15 @@
 import type { ComponentProps } from 'react';
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameMention } from '@/services/chat/codecs/mentions';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { longPress } from '../../../test/long-press';
 import { GroupMessageBubble } from './group-message-bubble';
 
-const ME = `did:zq:${'1'.repeat(32)}`;
-const BEN = `did:zq:${'2'.repeat(32)}`;
+const ME = canonicalDid('1'.repeat(32));
+const BEN = canonicalDid('2'.repeat(32));
 const KEY = 'c'.repeat(64);
 
 const usePersonAvatar = vi.hoisted(() => vi.fn((did = '') => ({ did })));

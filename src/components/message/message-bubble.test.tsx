@@ -2,22 +2,24 @@ import type { ComponentProps } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
 import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
+import { didNamed } from '../../../test/did-named';
 import { longPress } from '../../../test/long-press';
 import { MessageBubble } from './message-bubble';
 
 const QUOTED = rowId(`${DEVICE}:1`);
-const ME = `did:zq:${'1'.repeat(32)}`;
-const FRIEND = `did:zq:${'2'.repeat(32)}`;
+const ME = canonicalDid('1'.repeat(32));
+const FRIEND = canonicalDid('2'.repeat(32));
 
 const app = vi.hoisted(() => ({
   addConversation: vi.fn((did: string) => `conversation with ${did}`),
   push: vi.fn(),
   noteReceiptCommit: vi.fn(),
-  authSnapshot: () => ({ did: `did:zq:${'1'.repeat(32)}` }),
+  authSnapshot: () => ({ did: canonicalDid('1'.repeat(32)) }),
 }));
 vi.mock('@/state/chats', () => app);
 vi.mock('expo-router', () => ({ router: app }));
@@ -60,6 +62,8 @@ test('only a failed message is sent again by a tap', async () => {
   await expect.element(screen.getByText('发送失败').last()).toBeVisible();
   await screen.getByText('你好').click();
   expect(onResend).toHaveBeenCalledOnce();
+  await change({ status: 'failed', error: 'ERR_DID_REVOKED: gone' });
+  await expect.element(screen.getByText('该账号已注销').last()).toBeVisible();
 });
 
 test('a translated text that could not be sent says so', async () => {
@@ -158,7 +162,7 @@ test('one’s own reactions can be taken back', async () => {
 });
 
 test('a card opens a chat, in whatever spelling its DID came', async () => {
-  const text = frameContactCard({ did: FRIEND.replace('zq', 'pralwen'), name: '林晚秋' });
+  const text = frameContactCard({ did: FRIEND, name: '林晚秋' }).replace('did:zq', 'did:pralwen');
   const { screen, onLongPress } = await show({ text });
   await expect.element(screen.getByText('@ann · 联系人名片')).toBeVisible();
   await screen.getByRole('button', { name: '查看' }).click();
@@ -168,7 +172,7 @@ test('a card opens a chat, in whatever spelling its DID came', async () => {
 });
 
 test('a card without a DID shows nothing of itself, and has a menu', async () => {
-  const text = frameContactCard({ did: 'did:zq:somebody', name: '林晚秋' });
+  const text = frameContactCard({ did: didNamed('somebody'), name: '林晚秋' });
   const { screen, onLongPress } = await show({ text });
   await longPress(screen.getByText('无法显示此内容'), 500);
   expect(onLongPress).toHaveBeenCalledOnce();

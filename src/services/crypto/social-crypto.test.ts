@@ -1,5 +1,6 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { describe, expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { generateAccountIk } from './account-keys';
 import {
   addGroupKey,
@@ -27,18 +28,17 @@ import {
 } from './social-crypto';
 
 const BODY = '00112233445566778899aabbccddeeff';
+const DID = canonicalDid(BODY);
 const GROUP = 'ffeeddccbbaa99887766554433221100';
 const dataKey = deriveRemarkPdk(generateAccountIk());
 const failsWith = (code: string) => expect.objectContaining({ code });
 
 describe('a remark', () => {
-  test('opens for its contact, however the DID is written', () => {
-    const sealed = sealContactRemark(dataKey, '妈妈 🌻', `did:zq:${BODY}`);
+  test('opens for its contact only', () => {
+    const sealed = sealContactRemark(dataKey, '妈妈 🌻', DID);
     expect(sealed).toMatch(/^[A-Za-z0-9+/]+=*$/);
-    for (const did of [BODY, `did:pralwen:${BODY.toUpperCase()}`]) {
-      expect(openContactRemark(dataKey, sealed, did)).toBe('妈妈 🌻');
-    }
-    expect(() => openContactRemark(dataKey, sealed, GROUP)).toThrow(
+    expect(openContactRemark(dataKey, sealed, DID)).toBe('妈妈 🌻');
+    expect(() => openContactRemark(dataKey, sealed, canonicalDid(GROUP))).toThrow(
       failsWith('REMARK_DECRYPT_FAILED'),
     );
   });

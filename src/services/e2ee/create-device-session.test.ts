@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { type DeviceSession, sessionAuthorizes } from './create-device-session';
 import {
   aDeviceSession,
@@ -103,7 +104,7 @@ describe('a saved record', () => {
   test('stays when its identity is not the active one', async () => {
     const { device } = setUp();
     const session = aDeviceSession();
-    const other = aDeviceSession(`did:zq:${'ab'.repeat(16)}`);
+    const other = aDeviceSession(canonicalDid('ab'.repeat(16)));
     await device.saveDeviceSession(session);
     await device.saveDeviceSession(other);
     expect(await device.deviceSessionForDid(DID)).toEqual(session);
@@ -119,7 +120,7 @@ describe('a saved record', () => {
 
 test('an identity that is left while its record loads does not come back', async () => {
   const { device, secure, secureGet, setLocalSessionTag } = setUp();
-  const next = aDeviceSession(`did:zq:${'ab'.repeat(16)}`);
+  const next = aDeviceSession(canonicalDid('ab'.repeat(16)));
   await device.saveDeviceSession(next);
   await device.saveDeviceSession(aDeviceSession());
   await device.loadDeviceSession();
@@ -187,7 +188,7 @@ describe('deleting a record', () => {
       removeOwned.mockClear();
       // While the deletion of a device's record waits for the session lock, another identity's
       // record may be saved. The deleted device's sessions must still be removed.
-      await device.saveDeviceSession(aDeviceSession(`did:zq:${'e'.repeat(32)}`));
+      await device.saveDeviceSession(aDeviceSession(canonicalDid('e'.repeat(32))));
       return task();
     });
     await device.clearDeviceSessionForDid(DID, { strict: true });
@@ -204,7 +205,7 @@ describe('deleting a record', () => {
 
   test("doesn't happen when the slot holds another identity's", async () => {
     const { device, secure } = setUp();
-    secure.set(SLOT, JSON.stringify(aDeviceSession(`did:zq:${'ab'.repeat(16)}`)));
+    secure.set(SLOT, JSON.stringify(aDeviceSession(canonicalDid('ab'.repeat(16)))));
     await expect(
       device.clearDeviceSessionForDid(DID, { strict: true, beforeRemove: async () => {} }),
     ).rejects.toThrow('ERR_DEVICE_SESSION_IDENTITY');
@@ -329,7 +330,7 @@ test('a record speaks for its own DID when it is whole', () => {
   const session = aDeviceSession();
   expect(sessionAuthorizes(session, DID)).toBe(true);
   expect(sessionAuthorizes(null, DID)).toBe(false);
-  expect(sessionAuthorizes(session, DID.toUpperCase())).toBe(false);
+  expect(sessionAuthorizes(session, canonicalDid('ab'.repeat(16)))).toBe(false);
   for (const damage of [
     { grant: aDeviceSession().grant },
     { spkSk: '' },

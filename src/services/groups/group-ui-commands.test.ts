@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createGroupUiCommands } from './group-ui-commands';
 
-const [BEN, CAT] = ['b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [string, string];
+const [BEN, CAT] = ['b', 'c'].map((digit) => canonicalDid(digit.repeat(32))) as [Did, Did];
 
 function setUp({ keyStep = true } = {}) {
   const steps: unknown[][] = [];
@@ -11,7 +12,7 @@ function setUp({ keyStep = true } = {}) {
       if (fails) throw new Error('offline');
     });
   const groups = {
-    addGroupMembers: vi.fn(async (_: string, dids: readonly string[]) => ({
+    addGroupMembers: vi.fn(async (_: string, dids: readonly Did[]) => ({
       added: dids.map((did, index) => ({ did, epoch: index + 4 })),
       announcement: keyStep ? 'Added' : null,
       failure: undefined as unknown,

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '@/platform/app-state';
+import { didNamed } from '../../../test/did-named';
 import { createVisibleGroupRefresh } from './create-visible-group-refresh';
 
 test('a group is refreshed while it is seen, and no longer once it was left', async () => {
@@ -18,7 +19,7 @@ test('a group is refreshed while it is seen, and no longer once it was left', as
     hydrateAnnouncementSeen: async () => {},
   });
 
-  const stop = watch('aa', false, 'ann');
+  const stop = watch('aa', false, didNamed('ann'));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(refreshGroupState).toHaveBeenCalledTimes(4);
   appState.current = 'background';
@@ -30,9 +31,9 @@ test('a group is refreshed while it is seen, and no longer once it was left', as
 
   isMember = true;
   stop();
-  watch('bb', true, 'ann')();
+  watch('bb', true, didNamed('ann'))();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(refreshGroupState).toHaveBeenCalledTimes(4);
-  expect(refreshPrivacyGroupState.mock.calls).toEqual([['bb', 'ann']]);
+  expect(refreshPrivacyGroupState.mock.calls).toEqual([['bb', didNamed('ann')]]);
   vi.useRealTimers();
 });

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { acctTag, matchAccountOrSole } from './account-tag';
 
-const ANN = 'did:zq:00112233445566778899aabbccddeeff';
-const BEN = 'did:zq:ffeeddccbbaa99887766554433221100';
+const ANN = canonicalDid('00112233445566778899aabbccddeeff');
+const BEN = canonicalDid('ffeeddccbbaa99887766554433221100');
 const ANNS_TAG = '9f6cf7487b1b6d05';
 
 test('one identity has one tag', () => {

@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid, didHex } from '@/lib/did';
 import {
   generateAccountIk,
   generateDeviceKeys,
@@ -11,21 +12,26 @@ import { bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { playStores, refuse } from '@/services/store/servers-fixture';
 import { getPrekeyBundle, type StorePreKeyBundle } from './prekey-bundle';
 
-const BODY = 'ab'.repeat(16);
+const DID = canonicalDid('ab'.repeat(16));
 const accountIk = generateAccountIk();
 const accountIkPub = bytesToB64(accountIk.publicKey);
 
-function aDevice(body = BODY) {
+function aDevice(did = DID) {
   const keys = generateDeviceKeys(1);
   const deviceId = hexToB64(keys.deviceId);
   const deviceIkPub = bytesToB64(keys.ik.publicKey);
-  const { sigAcctIK } = signDeviceCert(accountIk, keys, `did:zq:${body}`);
+  const { sigAcctIK } = signDeviceCert(accountIk, keys, did);
   return {
     deviceId,
     deviceIkPub,
     signedPrekey: { pub: bytesToB64(keys.spk.publicKey), sig: bytesToB64(keys.spkSig) },
     oneTimePrekey: { pub: bytesToB64(keys.opks[0]?.publicKey ?? new Uint8Array()) },
-    devicecert: { deviceId, deviceIkPub, did: hexToB64(body), sigAcctIk: hexToB64(sigAcctIK) },
+    devicecert: {
+      deviceId,
+      deviceIkPub,
+      did: hexToB64(didHex(did)),
+      sigAcctIk: hexToB64(sigAcctIK),
+    },
   } satisfies StorePreKeyBundle;
 }
 
@@ -43,7 +49,7 @@ test.each([
     name: 'one with the certificate of another',
     entry: { ...device, devicecert: aDevice().devicecert },
   },
-  { name: 'one of another identity', entry: aDevice('cd'.repeat(16)) },
+  { name: 'one of another identity', entry: aDevice(canonicalDid('cd'.repeat(16))) },
   {
     name: 'one whose signed prekey is forged',
     entry: { ...device, signedPrekey: aDevice().signedPrekey },
@@ -52,23 +58,23 @@ test.each([
   playStores(() => ({ accountIkPub, devices: [entry] }));
   const keyDiagnostic = vi.fn();
   configureMessageDeps({ keyDiagnostic });
-  const { devices } = await getPrekeyBundle(BODY.toUpperCase());
+  const { devices } = await getPrekeyBundle(DID);
   expect(devices.map(({ opkPubs }) => opkPubs.length)).toEqual(isKept ? [opks] : []);
   expect(keyDiagnostic).toHaveBeenCalledOnce();
 });
 
 test('a store lets nobody in as one of the own devices', async () => {
-  const [signerPub, did] = ['ee'.repeat(32), `did:zq:${BODY}`];
+  const signerPub = 'ee'.repeat(32);
   const ownDevices = async (ownAccountIk: typeof accountIk) => {
     const { session } = playStores(() => ({ accountIkPub, devices: [device] }));
-    const own = { ...session, did, grant: signGrant(ownAccountIk, signerPub, did) };
+    const own = { ...session, did: DID, grant: signGrant(ownAccountIk, signerPub, DID) };
     configureMessageDeps({
       deviceSession: {
         loadDeviceSession: async () => own,
         subscribeDeviceSessionSaved: () => () => {},
       },
     });
-    return (await getPrekeyBundle(BODY)).devices.length;
+    return (await getPrekeyBundle(DID)).devices.length;
   };
   expect(await ownDevices(accountIk)).toBe(1);
   expect(await ownDevices(generateAccountIk())).toBe(0);
@@ -76,9 +82,9 @@ test('a store lets nobody in as one of the own devices', async () => {
 
 test('a failure says whom it was about', async () => {
   playStores(() => refuse(403, 'ERR_DID_REVOKED'));
-  const failure = { code: 'ERR_DID_REVOKED', subjectDid: BODY };
-  await expect(getPrekeyBundle(BODY)).rejects.toMatchObject(failure);
+  const failure = { code: 'ERR_DID_REVOKED', subjectDid: DID };
+  await expect(getPrekeyBundle(DID)).rejects.toMatchObject(failure);
   playStores(() => ({}));
-  expect(await getPrekeyBundle(BODY)).toEqual({ accountIkPub: '', devices: [] });
+  expect(await getPrekeyBundle(DID)).toEqual({ accountIkPub: '', devices: [] });
   expect(bytesToHex(accountIk.publicKey)).toHaveLength(64);
 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid } from '@/lib/did';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createReceiptDiagnostics } from './receipt-diagnostics';
 import { flushReceiptTrace, receiptFailure, receiptRef, receiptTrace } from './receipt-trace';
@@ -59,12 +60,12 @@ test.each([
 test('messages', () => {
   const { lines, noteReceiptArrival, noteMessagePublish } = setUp();
   noteReceiptArrival(receipt(5, MSG_TYPE.MESSAGE), 'store');
-  noteMessagePublish('publish_ok', 'did:zq:ab', '03', 5, MSG_TYPE.REACTION, 0);
-  noteMessagePublish('publish_ok', 'did:zq:ab', '03', 5, undefined, 0);
+  noteMessagePublish('publish_ok', canonicalDid('ab'.repeat(16)), '03', 5, MSG_TYPE.REACTION, 0);
+  noteMessagePublish('publish_ok', canonicalDid('ab'.repeat(16)), '03', 5, undefined, 0);
   const ref = receiptRef(`0a10${'03'.repeat(16)}1005`);
   expect(lines).toEqual([
     ['content_arrived', { source: 'store', device: '030303030303', seq: 5, ref }],
-    ['publish_ok', { peer: 'ab', device: '03', seq: 5, kind: 'content', publishMs: 0 }],
+    ['publish_ok', { peer: 'abababababab', device: '03', seq: 5, kind: 'content', publishMs: 0 }],
   ]);
 });
 

@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { getNetPhase } from '@/services/relay/lifecycle/net-phase';
 import { type AccountRuntimePorts, createAccountRuntime } from './account-runtime';
 
-const DID = `did:zq:${'a'.repeat(32)}`;
+const DID = canonicalDid('a'.repeat(32));
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 function setUp(changed: Partial<AccountRuntimePorts> = {}) {
@@ -51,7 +53,7 @@ test.each([
     ports: { loadDeviceSession: async () => null },
     steps: [],
   },
-  { name: 'signed out, messaging stops', did: '', steps: ['stop'] },
+  { name: 'signed out, messaging stops', did: NOBODY, steps: ['stop'] },
 ])('$name', async ({ ports, did = DID, steps: expected }) => {
   const { startAccountRuntime, steps } = setUp(ports);
   startAccountRuntime(did);

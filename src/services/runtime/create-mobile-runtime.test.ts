@@ -1,16 +1,18 @@
 import { expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import type { AppState } from '@/platform/app-state';
+import { didNamed } from '../../../test/did-named';
 import { createMobileRuntime } from './create-mobile-runtime';
 import type { Returned } from './watch-return';
 
-const ANN = 'did:zq:ann';
+const ANN = didNamed('ann');
 /** Everything that is refreshed when the user returns to the app. */
 const REFRESHED = ['chain', 'profile', 'contacts', 'preferences', 'settings'];
 
 function setUp() {
   vi.useFakeTimers();
-  const did = createSnapshot('');
+  const did = createSnapshot(NOBODY);
   const epoch = createSnapshot(0);
   const screen = createSnapshot<AppState>('active');
   const running: string[] = [];
@@ -78,7 +80,7 @@ test('one identity runs at a time, and begins anew when its keys change', () => 
   expect([running, isOnline()]).toEqual([[ANN], true]);
   expect(bound).toEqual([null, ANN, `${ANN} again`]);
   end();
-  did.set('');
+  did.set(NOBODY);
   expect([running, isOnline()]).toEqual([[], false]);
 });
 

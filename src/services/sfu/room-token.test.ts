@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { canonicalDid } from '@/lib/did';
 import { generateSignerKey, verifyPayloadSig } from '@/services/crypto/account-keys';
 import { settingsFor } from '../../../localnet/settings';
 import {
@@ -13,7 +14,7 @@ import {
 
 const NOW = 1_700_000_000_000;
 const MEETING = 'ABEiM0RVZneImaq7zN3u_w';
-const ANN = `did:zq:${'1a'.repeat(16)}`;
+const ANN = canonicalDid('1a'.repeat(16));
 const [A, B, C] = ['a', 'b', 'c'].map((peerId) => ({ peerId, apiUrl: `https://${peerId}` })) as [
   Sfu,
   Sfu,
@@ -64,12 +65,7 @@ afterEach(() => {
 
 test('signs for the room, and gets its token', async () => {
   const asked = serve({ a: () => grantOf() });
-  const token = await exchangeToken(
-    [A],
-    MEETING,
-    ANN.toUpperCase().replace('DID:ZQ', 'did:zq'),
-    signer,
-  );
+  const token = await exchangeToken([A], MEETING, ANN, signer);
   expect(token).toMatchObject({ identity: ANN, peerId: 'a', wsUrl: 'wss://a', meetingId: MEETING });
 
   const body = asked[0]?.body ?? {};

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { MediaConnState } from '@/services/call-media/connection-state';
+import { didNamed } from '../../../test/did-named';
 import type { RoomToken, TokenSigner } from './room-token';
 import { createSelfConnect } from './self-connect';
 import { createSfuConnect } from './sfu-connect';
@@ -123,7 +124,7 @@ function setUpAlone(names = ['a', 'b']) {
     pushLog: vi.fn(),
   });
   const enterAlone = (meetingId: string, changes: object = {}) =>
-    connectToSfu({ meetingId, senderDid: 'me', signer: {} as TokenSigner, ...changes });
+    connectToSfu({ meetingId, senderDid: didNamed('me'), signer: {} as TokenSigner, ...changes });
   return { ...phone, enterAlone, tokens };
 }
 
@@ -134,7 +135,7 @@ test('without a meeting the next server is tried, once for all who ask', async (
   expect(first).toBe(second);
   expect(first.peerId).toBe('b');
   expect(getConnSnapshot()).toMatchObject({ state: 'connected', peerId: 'b', attempt: 2 });
-  expect(tokens.invalidate).toHaveBeenCalledWith(ONE, 'me');
+  expect(tokens.invalidate).toHaveBeenCalledWith(ONE, didNamed('me'));
   expect(await enterAlone(ONE)).toBe(first);
   expect(tokens.get).toHaveBeenCalledTimes(2);
 

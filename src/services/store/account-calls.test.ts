@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
+import { canonicalDid } from '@/lib/did';
 import {
   storeDeleteBackup,
   storeGetAccountIK,
@@ -12,7 +13,7 @@ import {
 } from './account-calls';
 import { playStores } from './servers-fixture';
 
-const UPPER = 'did:zq:ABABABABABABABABABABABABABABABAB';
+const ANN = canonicalDid('ab'.repeat(16));
 const BLOBS = { encBlob: 'AQ==', encSalt: 'Ag==' };
 
 beforeEach(() => {
@@ -23,9 +24,7 @@ beforeEach(() => {
 
 test('a list of devices is shared while it is read, but not its entries', async () => {
   const { asked } = playStores(() => ({ devices: [{ deviceId: 'AA==' }] }));
-  const [one, other] = await Promise.all(
-    [UPPER, UPPER.toLowerCase()].map((did) => storeListDevices(did)),
-  );
+  const [one, other] = await Promise.all([storeListDevices(ANN), storeListDevices(ANN)]);
   expect(asked).toHaveLength(1);
   expect(one).toEqual(other);
   expect(one?.[0]).not.toBe(other?.[0]);
@@ -35,12 +34,12 @@ test('a call takes the list that was read ahead, until it is old or the devices 
   const { asked } = playStores(() => ({}));
   const listForCall = async () => {
     const before = asked.length;
-    await storeListDevices(UPPER, { maxStaleMs: 10_000 });
+    await storeListDevices(ANN, { maxStaleMs: 10_000 });
     return asked.length > before ? 'asked' : 'known';
   };
   const warmUp = async () => {
     const before = asked.length;
-    warmStoreDevices(UPPER);
+    warmStoreDevices(ANN);
     await vi.waitFor(() => expect(asked.length).toBeGreaterThan(before));
   };
   await warmUp();
@@ -51,7 +50,7 @@ test('a call takes the list that was read ahead, until it is old or the devices 
 
   await warmUp();
   expect(await listForCall()).toBe('known');
-  await storePublishDevice(UPPER, {});
+  await storePublishDevice(ANN, {});
   expect(await listForCall()).toBe('asked');
 });
 
@@ -93,8 +92,8 @@ test('while no relay can say where an identity belongs, no store is asked for it
   configureBuild({ RELAYS: [] });
   const { asked } = playStores(() => ({}));
   const registration = {} as Parameters<typeof storeRegisterDID>[1];
-  const calls = [storeGetAccountIK(UPPER), storeRegisterDID(UPPER, registration)];
-  for (const call of [...calls, storeListDevices(UPPER)]) {
+  const calls = [storeGetAccountIK(ANN), storeRegisterDID(ANN, registration)];
+  for (const call of [...calls, storeListDevices(ANN)]) {
     await expect(call).rejects.toMatchObject({ code: 'ERR_NETWORK' });
   }
   expect(asked).toEqual([]);

@@ -2,7 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import { configureMessageDeps } from '@/core/message-deps';
-import { didHex } from '@/lib/did';
+import { canonicalDid, type Did, didHex } from '@/lib/did';
 import {
   generateAccountIk,
   generateDeviceKeys,
@@ -64,7 +64,7 @@ afterAll(() => network.stop());
 
 async function register(address: string) {
   const { proof, public_signals: signals, ...signedIn } = await signIn(network, address);
-  const { did } = signals;
+  const did = canonicalDid(signals.did);
   const accountIk = generateAccountIk();
   const first = createDevice(accountIk, did);
   const { registeredAt } = await store.storeRegisterDID(did, {
@@ -85,7 +85,7 @@ async function register(address: string) {
   return { did, accountIk, registeredAt, signedIn, ...first };
 }
 
-function createDevice(accountIk: KeyPair, did: string) {
+function createDevice(accountIk: KeyPair, did: Did) {
   const keys = generateDeviceKeys(2);
   const signer = generateSignerKey();
   const signerPub = bytesToHex(signer.publicKey);
@@ -145,7 +145,7 @@ test('an identity is known once it is registered', async () => {
     accountIkPub: bytesToHex(accountIk.publicKey),
     valid: true,
   });
-  const nobody = `did:zq:${'f'.repeat(32)}`;
+  const nobody = canonicalDid('f'.repeat(32));
   expect(await store.storeExists(nobody)).toEqual({ exists: false, registeredAt: undefined });
   expect(await store.storeGetAccountIK(nobody)).toEqual({ accountIkPub: '', valid: false });
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { hexToB64 } from './bytes';
 import { batchGetPresence } from './presence-calls';
 import { playStores, refuse } from './servers-fixture';
@@ -18,7 +19,7 @@ beforeEach(() => {
 test('an answer about somebody else counts for nobody', async () => {
   const [first, second, third] = BODIES as [string, string, string];
   const { asked } = playStores(() => ({ views: [first, third, third].map(viewOf) }));
-  const dids = [first, second, first, third].map((body) => `did:zq:${body.toUpperCase()}`);
+  const dids = [first, second, first, third].map((body) => canonicalDid(body));
   const seen = { coarseSeen: 'n_days_ago', visible: true };
   expect(await batchGetPresence('https://store.example', dids)).toEqual(
     new Map([first, third].map((body) => [body, seen])),
@@ -31,6 +32,8 @@ test.each([
   { name: 'too many', count: 501, code: 'ERR_BATCH_TOO_LARGE' },
 ])('$name', async ({ count, code }) => {
   playStores(() => refuse(404));
-  const dids = Array.from({ length: count }, (_, place) => `${place}`.padStart(32, '0'));
+  const dids = Array.from({ length: count }, (_, place) =>
+    canonicalDid(`${place}`.padStart(32, '0')),
+  );
   await expect(batchGetPresence('https://store.example', dids)).rejects.toMatchObject({ code });
 });

@@ -3,13 +3,14 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ConferenceMember } from '@/services/conference/conference-store';
+import { didNamed } from '../../../../test/did-named';
 import { longPress } from '../../../../test/long-press';
 import { ConferenceMemberMenu } from './conference-member-menu';
 import { ConferenceMemberRow } from './conference-member-row';
 import { ConferenceStage } from './conference-stage';
 
 const memberOf = (name: string, changes: Partial<ConferenceMember> = {}): ConferenceMember => ({
-  did: `did:zq:${name}`,
+  did: didNamed(name),
   name,
   isSelf: false,
   micOn: true,

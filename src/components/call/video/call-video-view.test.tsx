@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import { CallVideoView } from './call-video-view';
 
-const DID = `did:zq:${'b'.repeat(32)}`;
+const DID = canonicalDid('b'.repeat(32));
 
 const { room, client, change } = vi.hoisted(() => {
   const listeners = new Set<() => void>();

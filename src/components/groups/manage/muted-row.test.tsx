@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { canonicalDid } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { MutedRow } from './muted-row';
 
@@ -10,7 +11,7 @@ test('a page that is open at midnight then says that the mute ends today', async
   const muteUntil = new Date(2026, 4, 4, 9, 5).getTime();
   const member: GroupMember = {
     groupId: 'a'.repeat(32),
-    memberRef: `did:zq:${'b'.repeat(32)}`,
+    memberRef: canonicalDid('b'.repeat(32)),
     role: 'member',
     joinedEpoch: 0,
     status: 'active',

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { createGroupVisibleFrom } from './create-group-visible-from';
 
-const [A, B] = ['did:zq:0a', 'did:zq:0b'] as const;
-const KEY = 'group-visible-from.v1.0a';
+const [A, B] = [canonicalDid('0a'.repeat(16)), canonicalDid('0b'.repeat(16))];
+const KEY = `group-visible-from.v1.${'0a'.repeat(16)}`;
 
 function start(stored: Record<string, unknown> = {}) {
   const kvGet = vi.fn(async (key: string) => stored[key] ?? null);

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { getAccountDb, openAccountDb } from '@/state/db/account-db';
+import { didNamed } from '../../../../test/did-named';
 import * as table from './group-dao';
 import { createGroupsStore } from './groups-store';
 
@@ -10,7 +12,7 @@ const G = 'aa'.repeat(16);
 const OTHER = 'bb'.repeat(16);
 
 let identities = 0;
-const newDid = () => `did:zq:${String(++identities).padStart(32, '0')}`;
+const newDid = () => canonicalDid(String(++identities).padStart(32, '0'));
 
 /** Creates the store as after the app's start, with a real database. */
 function start(replaced: Partial<typeof table> = {}) {
@@ -24,7 +26,7 @@ const group = (groupId: string) =>
 const member = (name: string, rest: Partial<GroupMember> = {}): GroupMember => ({
   ...{
     groupId: G,
-    memberRef: `did:zq:${name.padStart(32, '0')}`,
+    memberRef: canonicalDid(name.padStart(32, '0')),
     role: 'member',
     joinedEpoch: 1,
     status: 'active',
@@ -60,7 +62,7 @@ test('groups and members are there after a restart', async () => {
   await before.loadGroupsForDid(did);
   expect(before.getMyGroupIds()).toEqual([G, OTHER]);
   expect(before.isGroupDissolved(OTHER)).toBe(false);
-  before.clearGroupsForDid('did:zq:somebody');
+  before.clearGroupsForDid(didNamed('somebody'));
   expect(before.isMyGroupsReady()).toBe(true);
   before.clearGroupsForDid(did);
   expect(before.allMyGroups()).toEqual([]);

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Did } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { encodePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type { GroupRecord, PrivacyGroupRecord } from '@/services/groups/requests/group-types';
+import { didNamed } from '../../../../test/did-named';
 import { createGroupInviteJoin, type GroupInviteJoinPorts } from './create-group-invite-join';
 import { existingInviteConversationWith } from './invite-membership';
 
@@ -21,7 +23,7 @@ function setUp() {
     relayService,
     joinGroupByInvite: vi.fn(async () => ({
       convId: 'c1',
-      ownerDid: 'owner',
+      ownerDid: didNamed('owner'),
       role: 'owner' as const,
     })),
     joinPrivacyByInvite: vi.fn(async () => ({ convId: 'c2', groupId: GID })),
@@ -78,11 +80,11 @@ test('a private group shows also when nobody answers, but only by its own link',
 
 test('tells the other devices of a group only once they can find it', async () => {
   const { ports, relayService, completeGroupInviteJoin } = setUp();
-  const request = { groupId: GID, ver: 3, cardId: rowId('m'), selfDid: 'me' };
+  const request = { groupId: GID, ver: 3, cardId: rowId('m'), selfDid: didNamed('me') };
   ports.upsertMyGroupRef.mockRejectedValueOnce(new Error('offline'));
   expect(await completeGroupInviteJoin(request)).toBe('c1');
-  expect(ports.markInviteCardUsed).toHaveBeenCalledWith('me', 'm');
-  expect(relayService.onGroupJoined).toHaveBeenCalledWith(GID, 'owner');
+  expect(ports.markInviteCardUsed).toHaveBeenCalledWith(request.selfDid, 'm');
+  expect(relayService.onGroupJoined).toHaveBeenCalledWith(GID, didNamed('owner'));
   const entry = expect.objectContaining({ role: 'owner' });
   expect(ports.upsertMyGroupRef).toHaveBeenCalledWith(entry);
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
@@ -96,7 +98,7 @@ test('tells the other devices of a group only once they can find it', async () =
 
 test('members find their conversation, unless the group never came to this device', async () => {
   const ports = {
-    authSnapshot: vi.fn(() => ({ did: 'me', gen: 1 })),
+    authSnapshot: vi.fn(() => ({ did: didNamed('me'), gen: 1 })),
     checkGroupMember: vi.fn(async () => ({ isMember: true })),
     getGk: async () => null,
     amIStillMember: async () => true,
@@ -104,13 +106,13 @@ test('members find their conversation, unless the group never came to this devic
     conversationIdForGroup: () => undefined,
     addGroupConversation: vi.fn(() => 'new'),
   };
-  const find = (did: string, link?: string) =>
+  const find = (did: Did, link?: string) =>
     existingInviteConversationWith(ports, { gid: GID, ver: 3, name: 'G', link }, did);
-  expect(await find('me')).toBe('new');
-  expect(await find('me', 'link')).toBeUndefined();
+  expect(await find(didNamed('me'))).toBe('new');
+  expect(await find(didNamed('me'), 'link')).toBeUndefined();
   ports.getMyGroup.mockReturnValueOnce(undefined);
-  expect(await find('me')).toBeUndefined();
-  await expect(find('other')).rejects.toThrow('ERR_SESSION_CHANGED');
-  ports.authSnapshot.mockReturnValueOnce({ did: 'me', gen: 0 });
-  await expect(find('me')).rejects.toThrow('ERR_SESSION_CHANGED');
+  expect(await find(didNamed('me'))).toBeUndefined();
+  await expect(find(didNamed('other'))).rejects.toThrow('ERR_SESSION_CHANGED');
+  ports.authSnapshot.mockReturnValueOnce({ did: didNamed('me'), gen: 0 });
+  await expect(find(didNamed('me'))).rejects.toThrow('ERR_SESSION_CHANGED');
 });

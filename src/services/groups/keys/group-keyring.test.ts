@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createGroupKeyring } from './create-group-keyring';
@@ -6,7 +7,7 @@ import type { EpochKey } from './epoch-key';
 import { stepChain } from './group-key-chain';
 
 const BODY = 'ab'.repeat(16);
-const DID = `did:zq:${BODY}`;
+const DID = canonicalDid(BODY);
 const GROUP = '0123456789abcdef'.repeat(2);
 const ENTRY = `groupkeys.${BODY}.${GROUP}`;
 const key = (byte: number) => new Uint8Array(32).fill(byte);
@@ -26,7 +27,7 @@ test('keeps keys by epoch, in a form that stays', async () => {
   await ring.putGroupKeys(DID, GROUP, epochs);
   expect((await ring.heldGroupKeys(DID, GROUP)).map(({ epoch }) => epoch)).toEqual([0, 2, 10]);
   expect(await ring.currentGroupKey(DID, GROUP)).toEqual({ keyEpoch: 10, key: key(10) });
-  expect(await ring.getGroupKey(BODY, GROUP, 2)).toEqual(key(2));
+  expect(await ring.getGroupKey(DID, GROUP, 2)).toEqual(key(2));
 
   store.set.mockClear();
   await ring.putGroupKey(DID, GROUP, 2, key(2));

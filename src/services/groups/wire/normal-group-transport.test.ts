@@ -1,5 +1,6 @@
 import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { decodeGroupBundle, encodeGroupBundle, type Message } from '@/services/wire/relay-codec';
 import { buildGroupBundle, openGroupBundleRaw } from './group-bundle';
@@ -40,7 +41,7 @@ function setUp(heldEpochs = [0]) {
     ...{ transport: topic.transport, signer: ann.signer, groupId: GROUP, ...stampOf(seq) },
   });
   const parse = (message: Message) =>
-    transport.parseGroupMessage(message, 'b2'.repeat(16), accountKeyOf);
+    transport.parseGroupMessage(message, canonicalDid('b2'.repeat(16)), accountKeyOf);
   return { topic, transport, accountKeyOf, sending, parse };
 }
 

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { decodePairData, encodePairAppData, type PairIdentity } from './pair-app-data';
 import { createPairSessionManager, requestsRecoveryKey } from './pair-session';
 
 const NOW = 1_700_000_000_000;
-const DID = 'did:zq:00112233445566778899aabbccddeeff';
+const DID = canonicalDid('00112233445566778899aabbccddeeff');
 const WALLET = `0x${'aB'.repeat(20)}`;
 
 const manager = createPairSessionManager(() => 'Android 14 · M2101');
@@ -69,7 +70,7 @@ test('facts of an identity travel as text', () => {
       recoveryKey,
     }),
   );
-  expect(decodePairData(text, DID.toUpperCase().replace('DID:ZQ', 'did:zq'))).toEqual({
+  expect(decodePairData(text, DID)).toEqual({
     identity: facts,
     recoveryKey,
   });

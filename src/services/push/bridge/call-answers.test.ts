@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { clearCallRefLinks, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
@@ -6,10 +8,10 @@ import { createBannerCalls } from './banner-calls';
 import { createCallAnswers } from './call-answers';
 import type { CallNeighbours } from './call-neighbours';
 
-const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
+const [ANN, BEN, CAT] = ['a', 'b', 'c'].map((digit) => canonicalDid(digit.repeat(32))) as [
+  Did,
+  Did,
+  Did,
 ];
 const PUSH = 'push of Ben';
 /** What the notification of Ben's push says. */
@@ -29,7 +31,7 @@ beforeEach(() => {
 
 /** Ann's phone shows a call from Ben, but his invite hasn't arrived yet. */
 function setUp() {
-  const call = createSnapshot({ meetingId: '', peerDid: '', mediaType: 'audio' });
+  const call = createSnapshot({ meetingId: '', peerDid: NOBODY, mediaType: 'audio' });
   const invited = createSnapshot('');
   const callers = {
     incomingCallerIdentity: (meetingId: string) =>
@@ -62,7 +64,7 @@ function setUp() {
     ...answers,
     done,
     invite: invited.set,
-    ring(peerDid: string, meetingId: string, mediaType = 'audio') {
+    ring(peerDid: Did, meetingId: string, mediaType = 'audio') {
       call.set({ meetingId, peerDid, mediaType });
       return answers.redeemAnswer(meetingId);
     },
@@ -97,7 +99,7 @@ test('nobody is answered when the call ends at that moment', async () => {
   ring(CAT, 'call of Cat');
   invite('meeting');
   const answered = handleCallNotificationAction('accept', 'call of Cat', OF_CAT);
-  ring('', '');
+  ring(NOBODY, '');
   await answered;
   expect(done).toEqual(['dismiss call of Cat', 'quiet', 'end']);
   await handleCallNotificationAction('accept', 'meeting', OF_CAT);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
@@ -96,7 +97,13 @@ test('a push for a message that nobody has sent leaves nothing, whatever else is
 
 test('what was read in another chat under the name of a message doesn’t keep its push quiet', async () => {
   const { presenter, push, chat } = setUp({});
-  chat.others.push({ ...chat.own, id: 'group', did: '', groupId: 'ee'.repeat(16), lastReadTs: 20 });
+  chat.others.push({
+    ...chat.own,
+    id: 'group',
+    did: NOBODY,
+    groupId: 'ee'.repeat(16),
+    lastReadTs: 20,
+  });
   await push();
   expect(presenter.present).toHaveBeenCalledOnce();
 });

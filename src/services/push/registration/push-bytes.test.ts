@@ -1,14 +1,17 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
+import { NOBODY } from '@/lib/received-values';
 import { x25519KeyPair } from '@/services/crypto/primitives';
 import { openSealedBox } from '@/services/crypto/sealed-box';
 import { buildEncToken, readEncTokenKeyId } from './enc-token';
 import { pushBindPutCanonical, pushTokenPutCanonical } from './push-gateway';
 
 const BODY = '00112233445566778899aabbccddeeff';
+const DID = canonicalDid(BODY);
 const DEVICE = '000102030405060708090a0b0c0d0e0f';
 const key = x25519KeyPair();
-const parts = { keyId: 7, pubkey: key.publicKey, did: BODY, deviceId: DEVICE, token: 'tökén' };
+const parts = { keyId: 7, pubkey: key.publicKey, did: DID, deviceId: DEVICE, token: 'tökén' };
 
 test('only who has the push key reads the token, and whose it is', () => {
   const sealed = buildEncToken(parts);
@@ -24,14 +27,14 @@ test.each([
   [{ keyId: 2 ** 32 }, 'key_id 不合法'],
   [{ pubkey: new Uint8Array(31) }, '实为 31B'],
   [{ token: '' }, 'token 为空'],
-  [{ did: 'did:zq:12' }, 'DID 不是 16B:"did:zq:12"'],
+  [{ did: NOBODY }, 'DID 不是 16B:""'],
   [{ deviceId: '' }, 'device_id 不是 16B:""'],
 ])('no token is made from %o', (wrong, message) => {
   expect(() => buildEncToken({ ...parts, ...wrong })).toThrow(message);
 });
 
 test('what is signed is laid out as the stores expect', () => {
-  expect(bytesToHex(pushTokenPutCanonical(`did:zq:${BODY}`, DEVICE, 1, 1_700_000_000_000))).toBe(
+  expect(bytesToHex(pushTokenPutCanonical(DID, DEVICE, 1, 1_700_000_000_000))).toBe(
     `7175656e64613a707573682d746f6b656e2d7075743a7631${BODY}${DEVICE}00000000000000010000018bcfe56800`,
   );
   const [address, signPub] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];

@@ -1,6 +1,7 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid, type Did } from '@/lib/did';
 import { aDeviceSession, DID } from '@/services/e2ee/device-session-fixture';
 import { groupAddr } from '@/services/relay/addresses';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
@@ -10,7 +11,7 @@ import { ASK_ALL, ASK_MISSED } from '@/services/relay/sync/offline-pulls';
 import { createMessageLifecycle } from './message-lifecycle';
 import { getNetPhase, noteNetStep, resetNetPhase } from './net-phase';
 
-const BEN = `did:zq:${'b'.repeat(32)}`;
+const BEN = canonicalDid('b'.repeat(32));
 const GROUP = '7'.repeat(32);
 
 beforeEach(() => {
@@ -80,7 +81,7 @@ function setUp() {
   const recovery = { rehandshakeAt: noted(), escapeRounds: noted(), rtFrontierFails };
   const ports = {
     loadDeviceSession: vi.fn(async () => phone.session),
-    ownerDid: vi.fn((): string | null => null),
+    ownerDid: vi.fn((): Did | null => null),
     flushOutbox: vi.fn(nothing),
     defaultDecryptorDeps: async (): Promise<DecryptorDeps> => deps(),
     bindSenders: vi.fn(),
@@ -120,7 +121,7 @@ function setUp() {
     await lifecycle.onAccountChanged(relay.transport);
     await settled();
   };
-  const signIn = (did: string) => {
+  const signIn = (did: Did) => {
     phone.session = aDeviceSession(did);
   };
   return { ...ports, ...relay, calls, ingress, pulls, lifecycle, phone, settled, start, signIn };
@@ -177,7 +178,7 @@ test('what waits for an earlier message waits for its identity alone', async () 
   const early = { ...{ sender: ben, deviceId: ben, bundle }, ...{ seq: 9, messageType: 0 } };
   await gatedProcess([early as never], hexToBytes('a'.repeat(32)), () => null, ben);
   expect(heldMessages('b'.repeat(32))).toHaveLength(1);
-  signIn(`did:zq:${'c'.repeat(32)}`);
+  signIn(canonicalDid('c'.repeat(32)));
   await start();
   expect(heldMessages('b'.repeat(32))).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import type { PullCursor } from '@/services/store/stored-messages';
 import { createPullCursors } from './pull-cursors';
 
@@ -7,6 +8,9 @@ const cursor = (senderSeq: string, time = 'A'): PullCursor => ({
   senderDeviceId: `${'A'.repeat(22)}==`,
   senderSeq,
 });
+
+const AA = 'aa'.repeat(16);
+const ANN = canonicalDid(AA);
 
 function setUp(stored: Record<string, unknown> = {}) {
   const kv = new Map(Object.entries(stored));
@@ -29,13 +33,11 @@ test('a pull goes on where the last one got to', async () => {
   const { withCursor, store } = setUp();
   const pull = (nextCursor?: PullCursor) => {
     const step = vi.fn(async () => ({ nextCursor }));
-    return withCursor('did:zq:aa', '01', step).then(() => step.mock.lastCall);
+    return withCursor(ANN, '01', step).then(() => step.mock.lastCall);
   };
   expect(await pull(cursor('1'))).toEqual([undefined]);
   expect(await pull()).toEqual([cursor('1')]);
-  await expect(withCursor('did:zq:aa', '01', () => Promise.reject(new Error('x')))).rejects.toThrow(
-    'x',
-  );
+  await expect(withCursor(ANN, '01', () => Promise.reject(new Error('x')))).rejects.toThrow('x');
   expect(await pull(cursor('2'))).toEqual([cursor('1')]);
   store.get.mockRejectedValueOnce(new SyntaxError());
   expect(await pull()).toEqual([undefined]);
@@ -52,10 +54,10 @@ test('cursors of no identity go to the first that asks', async () => {
     [`chat.seq.v1.${'0a'.repeat(16)}`]: 1,
   });
   store.get.mockRejectedValueOnce(new Error('locked'));
-  expect(await loadCursor('did:zq:aa', '01')).toBeUndefined();
-  expect(await loadCursor('did:zq:aa', '01')).toEqual(cursor('1'));
+  expect(await loadCursor(ANN, '01')).toBeUndefined();
+  expect(await loadCursor(ANN, '01')).toEqual(cursor('1'));
   expect([...kv.keys()].sort()).toEqual([
-    'chat.cursor.v1.aa.01',
+    `chat.cursor.v1.${AA}.01`,
     'chat.cursor.v1.bb.01',
     'chat.cursor.v1.bb.01.keyscan',
     'chat.cursors-reviewed.v1',
@@ -66,23 +68,23 @@ test('cursors of no identity go to the first that asks', async () => {
 test('a false cursor of a former version is forgotten once, and a damaged one never used', async () => {
   const far = cursor('1', '/');
   const { kv, loadCursor, saveCursor } = setUp({
-    'chat.cursor.v1.aa.01': far,
-    'chat.cursor.v1.aa.01.keyscan': { next: far },
-    'chat.cursor.v1.aa.02': cursor('2'),
-    'chat.cursor.v1.aa.03': { ...cursor('3'), senderSeq: {} },
+    [`chat.cursor.v1.${AA}.01`]: far,
+    [`chat.cursor.v1.${AA}.01.keyscan`]: { next: far },
+    [`chat.cursor.v1.${AA}.02`]: cursor('2'),
+    [`chat.cursor.v1.${AA}.03`]: { ...cursor('3'), senderSeq: {} },
   });
-  const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor('did:zq:aa', talk)));
+  const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor(ANN, talk)));
   expect(await load()).toEqual([undefined, cursor('2'), undefined]);
-  expect(kv.has('chat.cursor.v1.aa.01.keyscan')).toBe(false);
+  expect(kv.has(`chat.cursor.v1.${AA}.01.keyscan`)).toBe(false);
   // Only cursors from older versions of the app are checked. This one is saved by the current
   // version, so it is trusted even if its time is far in the future.
-  await saveCursor('did:zq:aa', '01', far);
+  await saveCursor(ANN, '01', far);
   expect((await load())[0]).toEqual(far);
 });
 
 test('an identity takes its cursors along, and what was kept of talks that are its alone', async () => {
   const { kv, clearCursorsForDid } = setUp({
-    'chat.cursor.v1.aa.01': 1,
+    [`chat.cursor.v1.${AA}.01`]: 1,
     'chat.hlc.v1.01': 1,
     'chat.hlc.v1.02': 1,
     'push.bind.state.v1.01': 1,
@@ -90,15 +92,15 @@ test('an identity takes its cursors along, and what was kept of talks that are i
     'push.bind.state.v1.03': 1,
     'push.devtag.v1.01': 1,
     'push.devtag.v1.never pulled': 1,
-    'chat.cursor.v1.aa.02.keyscan.03': 1,
-    'chat.held.v1.aa.01': 1,
-    'chat.cursor.v1.aab.01': 1,
+    [`chat.cursor.v1.${AA}.02.keyscan.03`]: 1,
+    [`chat.held.v1.${AA}.01`]: 1,
+    [`chat.cursor.v1.${AA}b.01`]: 1,
   });
-  await clearCursorsForDid('did:zq:aa', ['03']);
+  await clearCursorsForDid(ANN, ['03']);
   expect([...kv.keys()]).toEqual([
     'chat.hlc.v1.01',
     'push.bind.state.v1.03',
     'push.devtag.v1.01',
-    'chat.cursor.v1.aab.01',
+    `chat.cursor.v1.${AA}b.01`,
   ]);
 });

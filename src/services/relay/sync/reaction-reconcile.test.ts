@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { bytesToB64 } from '@/services/store/bytes';
@@ -7,7 +8,7 @@ import { createReactionReconcile } from './reaction-reconcile';
 
 vi.mock('@/services/relay/waku-payload');
 
-const BEN = { peerDid: `did:zq:${'b'.repeat(32)}` };
+const BEN = { peerDid: canonicalDid('b'.repeat(32)) };
 const DEVICE = 'd'.repeat(32);
 const idOf = (seq: number) => rowId(`${DEVICE}:${seq}`);
 const OPEN = { cancelled: false };

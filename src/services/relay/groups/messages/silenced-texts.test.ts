@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { bodyOf } from '@/lib/did';
+import { canonicalDid } from '@/lib/did';
 import { PERMANENT_UNTIL } from '@/services/groups/device-store/group-mute-rules';
 import { noteMuteAll, noteMutedMembers } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { createSilencedTexts } from './silenced-texts';
 
-const SELF = `did:zq:${'aa'.repeat(16)}`;
-const BEN = `did:zq:${'b2'.repeat(16)}`;
+const SELF = canonicalDid('aa'.repeat(16));
+const BEN = canonicalDid('b2'.repeat(16));
 const NOON = Date.UTC(2030, 0, 1, 12);
 const HOUR = 3_600_000;
 
@@ -59,7 +59,7 @@ async function setUp({ all = false, isLifted, isEndless, isMutedAgain, role = 'm
     },
     normalGroups: { refreshGroupState },
   } as never);
-  const isSilencedAt = (ts: number) => isSilenced({ groupId, senderDid: bodyOf(BEN), role, ts });
+  const isSilencedAt = (ts: number) => isSilenced({ groupId, senderDid: BEN, role, ts });
   return { isSilencedAt, refreshGroupState };
 }
 

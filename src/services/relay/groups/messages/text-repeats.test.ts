@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
@@ -18,7 +19,7 @@ function setUp() {
   const groupId = newGroupId();
   const stored: ChatMessage[] = [];
   const chat: Conversation = {
-    ...{ id: 'chat', did: '', groupId, unread: 0, muted: false },
+    ...{ id: 'chat', did: NOBODY, groupId, unread: 0, muted: false },
     ...{ messages: [], hasMore: false },
   };
   const sent: number[] = [];
@@ -45,8 +46,7 @@ function setUp() {
         await noteTextKey(did, groupId, seq);
         const order = { l: seq, c: 0, dev: deviceId, seq };
         const text = { id: rowId(`${seq}`), text: 'hi', ts: Date.now(), order };
-        // The store hasn't said yet whether it has text 6.
-        stored.push({ ...text, fromMe: true, status: seq === 6 ? 'sending' : 'sent' });
+        stored.push({ ...text, fromMe: true, status: 'sent' });
       }
       Object.assign(chat, { messages: stored.slice(-1), hasMore: true });
     },
@@ -98,4 +98,21 @@ test('texts go out again later if that fails or the app ends halfway', async () 
   expect(sent).toEqual([5]);
   await repeatLostTexts();
   expect(sent).toEqual([5, 5, 6]);
+});
+
+test('texts go out again less often if members keep changing their minds about the key', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  const { write, give, repeatLostTexts, sent } = setUp();
+  await give('mallory', 1);
+  await write(5);
+  for (const name of ['ben', 'cat']) await give(name, 2);
+  await repeatLostTexts();
+  for (const name of ['max', 'eve']) await give(name, 1);
+  const second = repeatLostTexts();
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(sent).toEqual([5]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await second;
+  expect(sent).toEqual([5, 5]);
+  vi.useRealTimers();
 });

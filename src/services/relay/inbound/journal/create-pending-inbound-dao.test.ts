@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
+import { canonicalDid } from '@/lib/did';
 import { openDatabase } from '@/platform/database';
 import { isCountable } from '@/services/relay/inbound/protocol-policy';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { runMigrations } from '@/state/db/run-migrations';
+import { didNamed } from '../../../../../test/did-named';
 import { createPendingInboundDao, type NewPendingInboundItem } from './create-pending-inbound-dao';
 
-const PEER = `did:zq:${'a'.repeat(32)}`;
+const PEER = canonicalDid('a'.repeat(32));
 
 let files = 0;
 let db: AccountDb;
@@ -79,7 +81,7 @@ test('what is known of a message stays, and its tries to merge begin at 0', asyn
   await dao.journalBatch(db, [opened]);
   expect(await row()).toMatchObject({ ...opened, tries: 0, firstSeen: 100 });
   await dao.notePendingMergeFailure(db, closed.id);
-  await dao.journalBatch(db, [{ ...closed, peerDid: 'did:zq:bb', wire: new Uint8Array([2]) }]);
+  await dao.journalBatch(db, [{ ...closed, peerDid: didNamed('bb'), wire: new Uint8Array([2]) }]);
   await dao.putPending(db, { ...closed, wire: new Uint8Array([3]) });
   expect(await row()).toMatchObject({ ...opened, tries: 1, lastTry: 200 });
 });

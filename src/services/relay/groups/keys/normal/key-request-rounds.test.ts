@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { canonicalDid, type Did } from '@/lib/did';
 import { createKeyRequestRounds } from './key-request-rounds';
 
-const [ANN, BEN] = ['aa', 'bb'].map((digits) => `did:zq:${digits.repeat(16)}`) as [string, string];
+const [ANN, BEN] = [canonicalDid('aa'.repeat(16)), canonicalDid('bb'.repeat(16))];
 
 function setUp() {
   const stored = new Map<string, unknown>();
@@ -11,7 +12,7 @@ function setUp() {
     remove: async (key: string) => void stored.delete(key),
   };
   const clock = { now: 1000 };
-  const asked: string[] = [];
+  const asked: Did[] = [];
   const open = () => createKeyRequestRounds(storage, () => clock.now);
   const ask = async (kind: string, options: object = {}, rounds = open()) => {
     asked.length = 0;
@@ -57,13 +58,15 @@ test('who could not be asked, or was asked for something else, is asked at once'
 
 test('while nobody answers, everybody else is asked too, ever more rarely and once', async () => {
   const { clock, open, ask } = setUp();
-  const others = Array.from({ length: 12 }, (_, index) => `did:zq:${`${index}`.padStart(32, 'c')}`);
+  const others = Array.from({ length: 12 }, (_, index) =>
+    canonicalDid(`${index}`.padStart(32, 'c')),
+  );
   const look = () => {
     clock.now += 20_000;
     return ask('3', { others });
   };
   expect(await look()).toEqual([ANN, BEN]);
-  const looks: string[][] = [];
+  const looks: Did[][] = [];
   for (let minute = 0; minute < 10; minute += 1) {
     const asked = [await look(), await look(), await look()].flat();
     looks.push(asked.filter((did) => others.includes(did)));

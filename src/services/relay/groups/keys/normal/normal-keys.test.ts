@@ -1,6 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { bodyOf } from '@/lib/did';
+import { bodyOf, canonicalDid } from '@/lib/did';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
@@ -160,7 +160,9 @@ test('whoever has lost the key gets it from any member, also when those asked fi
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   // Members who never answer. The store lists members in the order of their base64. These begin
   // with "++++", so they come first.
-  const asleep = [1, 2, 3, 4, 5].map((digit) => `did:zq:fbefbe${`${digit}`.padStart(26, '0')}`);
+  const asleep = [1, 2, 3, 4, 5].map((digit) =>
+    canonicalDid(`fbefbe${`${digit}`.padStart(26, '0')}`),
+  );
   const memberDids = [...asleep, ben.did, cat.did];
   const group = { ownerDid: ann.did, memberDids, name: 'Old' };
   const { groupId } = await ann.normalGroups.createGroup(group);
