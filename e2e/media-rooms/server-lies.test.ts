@@ -161,6 +161,8 @@ test.each([
   });
   await answer();
   expect(await devicesOf(ann)).toMatchObject({ on: 2, records: ['audio', 'video'] });
+  const [shown] = await ann.evaluate(() => call.client.participantsSnapshot());
+  expect(shown).toMatchObject({ audioEnabled: true, videoEnabled: true });
   await ann.evaluate(async () => {
     await call.client.unpublishLocal('audio');
     await call.client.unpublishLocal('video');
