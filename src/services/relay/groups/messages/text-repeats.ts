@@ -1,6 +1,8 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { logFailure } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { growingPause, pause } from '@/lib/wait';
 import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import {
@@ -11,6 +13,12 @@ import {
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 
+/**
+ * The shortest and the longest pause before texts of the same group are sent again once more.
+ * Members who change their minds about the key could otherwise keep this device busy.
+ */
+const FIRST_REST_MS = 10_000;
+const LONGEST_REST_MS = 300_000;
 /** How often older messages are loaded from the database to find the texts that were lost. */
 const MOST_PAGES = 40;
 
@@ -29,6 +37,8 @@ interface TextRepeatsPorts extends Pick<GroupFlowPorts, 'account' | 'chats'> {
 export function createTextRepeats(ports: TextRepeatsPorts) {
   const { account, chats, repeatText, repeatPrivacyText } = ports;
   const runs = createSharedRuns<void>();
+  /** How often texts of each group were sent again, and until when no more are. */
+  const rests = new Map<string, { times: number; until: number }>();
 
   const conversationOf = (groupId: string): Conversation | undefined =>
     chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
@@ -54,9 +64,20 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
     );
   }
 
+  /** Finds texts that were lost, and waits until the group's texts may be sent again. */
+  async function findRested({ did }: DeviceSession, groupId: string) {
+    const lost = await findLostTexts(did, groupId);
+    const ms = (rests.get(groupId)?.until ?? 0) - nowMonotonic();
+    if (lost.length === 0 || ms <= 0) return lost;
+    await pause(ms);
+    // The key may have changed meanwhile.
+    return findLostTexts(did, groupId);
+  }
+
   async function repeat(session: DeviceSession, groupId: string): Promise<void> {
     const { did, deviceId } = session;
-    for (const stretch of await findLostTexts(did, groupId)) {
+    const lost = await findRested(session, groupId);
+    for (const stretch of lost) {
       const identity = await getGk(did, groupId);
       // In a private group, the first half of the user's signing key stands for the device.
       const dev = identity ? bytesToHex(identity.sign.publicKey).slice(0, 32) : deviceId;
@@ -68,6 +89,10 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
       console.log(`[group] sent ${texts.length} texts again group=${groupId.slice(0, 8)}`);
       await forgetLostTexts(did, groupId, stretch);
     }
+    if (lost.length === 0) return;
+    const { times } = rests.get(groupId) ?? { times: 0 };
+    const until = nowMonotonic() + growingPause(times, FIRST_REST_MS, LONGEST_REST_MS);
+    rests.set(groupId, { times: times + 1, until });
   }
 
   /** Never fails: texts that can't be sent now are sent after the group's next pull. */
