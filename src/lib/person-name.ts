@@ -25,6 +25,6 @@ const VISIBLE = /[^\s\p{Cf}\u115F\u1160\u2800\u3164\uFFA0]/u;
  * direction of the text around it, or be invisible.
  */
 export function chosenName(nickname: string): string {
-  const name = nickname.replace(DIRECTION_MARKS, '').replace(/^[\s\p{Cf}@＠]+/u, '');
+  const name = nickname.replace(DIRECTION_MARKS, '').replace(/^[\s\p{Cf}@＠﹫]+/u, '');
   return VISIBLE.test(name) ? name : '';
 }

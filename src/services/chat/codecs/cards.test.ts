@@ -26,6 +26,7 @@ test.each([
   // Whoever has no username could otherwise look like "@benjamin".
   [`{"d":"${DID}","n":"@benjamin"}`, { did: DID }],
   [`{"d":"${DID}","n":"\u2066 ＠benjamin"}`, { did: DID }],
+  [`{"d":"${DID}","n":"﹫benjamin"}`, { did: DID }],
   ['{"d":"__proto__"}', null],
   ['{"d":7}', null],
   ['null', null],

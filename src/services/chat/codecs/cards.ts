@@ -42,7 +42,7 @@ export function parseContactCard(body: string): ContactCardPayload | null {
   const told = receivedText(n) ?? '';
   // Apps put a person's username here if they know no other name. Anybody could write one, so only
   // the server tells whose username is whose.
-  const name = /^[\s\p{Cf}]*[@＠]/u.test(told) ? '' : chosenName(told);
+  const name = /^[\s\p{Cf}]*[@＠﹫]/u.test(told) ? '' : chosenName(told);
   return did ? { did, ...(name && { name }) } : null;
 }
 
