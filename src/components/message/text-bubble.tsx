@@ -5,6 +5,7 @@ import { useT } from '@/i18n/i18n';
 import { hasLink } from '@/lib/linkify';
 import type { MentionSpan } from '@/services/chat/codecs/mentions';
 import type { ReplyQuote } from '@/services/chat/codecs/reply';
+import { isToNobody } from '@/services/chat/outbox-policy';
 import {
   BODY_COMP,
   BODY_LH_FIT,
@@ -48,7 +49,7 @@ export function TextBubble({ body, quote, mentions, failed, time, receipt, ...pr
   const t = useT();
   const mine = message.fromMe;
   const isUnsent = message.status === 'failed' || message.status === 'translateFailed';
-  const failedLabel = t('发送失败');
+  const failedLabel = t(isToNobody(message.error ?? '') ? '该账号已注销' : '发送失败');
   const metaText = message.editedAt ? `${t('已编辑')} ${time}` : time;
   const hasControls = quote || mentions?.length || translation?.packLink || hasLink(body);
   const ghost = failed

@@ -52,9 +52,12 @@ export const offlineWaitMs = (ageMs: number): number =>
 export const isRefusedByGroup = (reason: string): boolean =>
   /ERR_GROUP_MUTED|ERR_NOT_MEMBER/i.test(reason);
 
+/** Whether a text failed because the identity that it was written to is deactivated. */
+export const isToNobody = (reason: string): boolean => /DID_REVOKED/i.test(reason);
+
 /** Whether a text, edit or reaction that failed for this reason would fail again. */
 export const isPermanentFailure = (reason: string): boolean =>
-  isRefusedByGroup(reason) || /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason);
+  isRefusedByGroup(reason) || isToNobody(reason) || /ERR_CALL_NOT_ALLOWED/i.test(reason);
 
 /**
  * Whether the outbox may send a text now. While an earlier attempt is running, which began at
