@@ -468,7 +468,7 @@ export default {
   '群聊不存在': 'Gruppe nicht gefunden',
   '群聊创建失败': 'Gruppe konnte nicht erstellt werden',
   '群聊恢复中,暂不能发送…': 'Wird wiederhergestellt. Bitte warten…',
-  '群聊恢复中…': 'Gruppe wird wiederhergestellt…',
+  '群聊恢复中…': 'Wird wiederhergestellt…',
   '群聊信息': 'Gruppeninfo',
   '群聊邀请': 'Gruppeneinladung',
   '群描述': 'Beschreibung',
