@@ -7,7 +7,6 @@ import type { ChatMessage } from '@/services/chat/chat-records';
 import { frameContactCard } from '@/services/chat/codecs/cards';
 import { frameReply } from '@/services/chat/codecs/reply';
 import { DEVICE, rowId } from '@/services/chat/messages/chat-fixture';
-import { didNamed } from '../../../test/did-named';
 import { longPress } from '../../../test/long-press';
 import { MessageBubble } from './message-bubble';
 
@@ -172,7 +171,7 @@ test('a card opens a chat, in whatever spelling its DID came', async () => {
 });
 
 test('a card without a DID shows nothing of itself, and has a menu', async () => {
-  const text = frameContactCard({ did: didNamed('somebody'), name: '林晚秋' });
+  const text = frameContactCard({ did: FRIEND, name: '林晚秋' }).replace(FRIEND, 'did:zq:somebody');
   const { screen, onLongPress } = await show({ text });
   await longPress(screen.getByText('无法显示此内容'), 500);
   expect(onLongPress).toHaveBeenCalledOnce();
