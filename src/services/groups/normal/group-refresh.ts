@@ -1,3 +1,4 @@
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
@@ -15,6 +16,12 @@ import type {
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import type { IdentityContext } from '@/state/identity-context';
 import { baselineAnnouncedJoins } from './announced-joins';
+
+/**
+ * How long a store's list of members may lack somebody who has joined. A store has several servers,
+ * and the one that answers may not have the newest change yet.
+ */
+const LISTED_AFTER_MS = 10_000;
 
 export interface GroupRefreshPorts {
   authSnapshot: IdentityContext['authSnapshot'];
@@ -161,6 +168,9 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       if (!isCurrent()) return UNKNOWN;
 
       const own = roster.find(({ memberRef }) => bodyOf(memberRef) === bodyOf(selfDid));
+      const isNew = serverTimeNow() - (held?.joinedAt ?? 0) < LISTED_AFTER_MS;
+      const isListOld = isNew && roster.length > 0 && own?.status !== 'active';
+      if (isListOld && !group?.dissolved) return UNKNOWN;
       const isForgotten = !!group?.dissolved && held?.role === 'member' && !own;
       if (group && (isRefused || isForgotten || (own && own.status !== 'active'))) {
         const status = own?.status ?? (await askStatus(groupId, selfDid));

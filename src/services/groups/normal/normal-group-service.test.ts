@@ -253,10 +253,23 @@ test('an accepted application is told once the key is there', async () => {
 test('whoever joined stays a member when the rest of the joining fails', async () => {
   const { groupId } = await bensGroup();
   const join = () => ann.service.joinGroupByInvite(groupId, 1);
-  expect((await withoutAnswers('/groups/get', join)).ownerDid).toBe('');
+  expect((await withoutAnswers('/groups/get', join)).ownerDid).toBeUndefined();
   expect(linesOf(groupId)).toEqual(['你加入了群聊']);
   expect((await join()).ownerDid).toBe(ben.didText);
   expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
+});
+
+test('a list of members from just before the joining takes nobody out of the group', async () => {
+  const { groupId } = await annJoins();
+  const isOther = (member: object) => !JSON.stringify(member).includes(base64(ann.did.slice(7)));
+  const end = network.lie('/groups/members/list', ({ members = [], ...reply }) => ({
+    ...reply,
+    members: (members as object[]).filter(isOther),
+  }));
+  const verdict = async () => (await ann.service.refreshGroupState(groupId, ann.did)).verdict;
+  expect(await verdict()).toBe('unknown');
+  end();
+  expect(await verdict()).toBe('member');
 });
 
 test('a group whose chat was deleted is in the list again for whoever joins it anew', async () => {
