@@ -96,7 +96,7 @@ test('the stage shows one member, and all of them below', async () => {
   await expect.element(screen.getByText('2 个人正在发言')).toBeVisible();
   await expect.element(screen.getByText('正在发言', { exact: true })).toBeVisible();
   await screen.getByRole('button', { name: 'Cat' }).click();
-  expect(actions.onPickStage).toHaveBeenCalledWith('did:zq:Cat');
+  expect(actions.onPickStage).toHaveBeenCalledWith(didNamed('Cat'));
   await longPress(screen.getByRole('button', { name: 'Ann' }), 700);
   expect(actions.onLongPressThumb).not.toHaveBeenCalled();
   await longPress(screen.getByRole('button', { name: 'Ben' }), 700);
