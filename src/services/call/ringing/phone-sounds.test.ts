@@ -68,7 +68,7 @@ vi.mock('@livekit/react-native', () => ({
       phone.sound = 'call';
     },
   },
-  registerGlobals() {},
+  registerGlobals: () => vi.stubGlobal('RTCPeerConnection', EventTarget),
   setupIOSAudioManagement() {},
 }));
 vi.mock('@livekit/react-native-webrtc', () => ({}));

@@ -43,7 +43,7 @@ const MOST_WITNESSES = 16;
 type Witnesses = ReadonlyMap<string, string>;
 type UnconfirmedEpochs = ReadonlyMap<number, Witnesses>;
 
-const NOBODY: Witnesses = new Map();
+const NO_WITNESSES: Witnesses = new Map();
 /** Stands in `Witnesses` for a key that this device doesn't have. */
 const UNKNOWN_KEY = '';
 
@@ -72,7 +72,7 @@ async function read(did: Did, groupId: string): Promise<UnconfirmedEpochs> {
 async function readOldForm(did: Did, groupId: string): Promise<UnconfirmedEpochs> {
   const stored = await kvGet(`group-doubts.${didHex(did)}.${groupId}`).catch(nothingIfDamaged);
   const epochs = Array.isArray(stored) ? stored.filter(Number.isInteger) : [];
-  return new Map(epochs.map((epoch) => [epoch, NOBODY]));
+  return new Map(epochs.map((epoch) => [epoch, NO_WITNESSES]));
 }
 
 /** Notes who stands for the keys of an epoch. Without `witnesses`, its key is confirmed. */
@@ -152,13 +152,13 @@ export async function mayGiveKey(
   giver: string,
 ): Promise<boolean> {
   if (!(await readGroupKeyRing(did, groupId)).has(epoch)) return true;
-  const witnesses = (await read(did, groupId)).get(epoch) ?? NOBODY;
+  const witnesses = (await read(did, groupId)).get(epoch) ?? NO_WITNESSES;
   return witnesses.size > 0 && (giver === OWN_DEVICE || !witnesses.get(giver));
 }
 
 /** Whether members stand for different keys of the epoch, so that one of them must be false. */
 export async function isKeyDisputed(did: Did, groupId: string, epoch: number): Promise<boolean> {
-  const witnesses = (await read(did, groupId)).get(epoch) ?? NOBODY;
+  const witnesses = (await read(did, groupId)).get(epoch) ?? NO_WITNESSES;
   return new Set(witnesses.values()).size > 1;
 }
 
@@ -175,7 +175,7 @@ export async function undisputedKeys(did: Did, groupId: string): Promise<EpochKe
 export async function keysToTry(did: Did, groupId: string, epoch: number): Promise<Uint8Array[]> {
   const used = (await readGroupKeyRing(did, groupId)).get(epoch);
   if (!used) return [];
-  const witnesses = (await read(did, groupId)).get(epoch) ?? NOBODY;
+  const witnesses = (await read(did, groupId)).get(epoch) ?? NO_WITNESSES;
   const others = keysOf(witnesses).filter((key) => key !== bytesToHex(used));
   return [used, ...others.map(hexToBytes)];
 }
@@ -246,7 +246,7 @@ export const putDerivedKeys = (
   inTurn(entryOf(did, groupId), async () => {
     const ring = await readGroupKeyRing(did, groupId);
     let witnesses = await witnessesBefore(did, groupId, ring, keys[0]?.epoch ?? 0);
-    if (!witnesses && !isProven) witnesses = NOBODY;
+    if (!witnesses && !isProven) witnesses = NO_WITNESSES;
     // The notes come first, because a false key would otherwise count as confirmed after a crash.
     for (const { epoch } of keys) {
       if (witnesses) witnesses = stepped(witnesses, groupId, epoch);
