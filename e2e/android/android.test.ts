@@ -159,6 +159,14 @@ test('on Android people meet in a group, and every page opens', async ({ network
   await dan.press('忽略');
   await dan.see('I do!');
 
+  // Links don't lead to the pages that turn on the camera.
+  await dan.go('contact-add');
+  await dan.press('通过二维码添加');
+  await dan.reach('contact-scan.tsx');
+  await dan.go('devices');
+  await dan.press('扫描二维码');
+  await dan.reach('scan-camera.tsx');
+
   const opened = await dan.pages();
   const { id: chat = '' } = opened['chat/[id].tsx'] ?? {};
   const { id = '' } = opened['group/[id].tsx'] ?? {};
