@@ -1,4 +1,3 @@
-import { canonicalDid } from '@/lib/did';
 import { openApp } from './browser/open-app.ts';
 import { compare } from './measure.ts';
 
@@ -11,7 +10,7 @@ const OWN_NAME = 'aaa…aaa';
 /** Creates an own group with this many members. Returns the id of its conversation. */
 const makeGroup = (size: number): Promise<string> =>
   page.evaluate((size) => {
-    const { chats, groups } = appStores();
+    const { canonicalDid, chats, groups } = appStores();
     const { did } = chats.authSnapshot();
     const groupId = String(size).padStart(32, '0');
     const id = chats.addGroupConversation(groupId, `${size} sailors`);

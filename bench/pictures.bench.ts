@@ -1,5 +1,4 @@
 import type { Page } from 'playwright';
-import { canonicalDid } from '@/lib/did';
 import { openApp } from './browser/open-app.ts';
 import { compare, sized } from './measure.ts';
 
@@ -15,7 +14,7 @@ async function openConversation(kind: 'pictures' | 'texts'): Promise<Page> {
   const arePictures = kind === 'pictures';
   await page.evaluate(
     async ({ arePictures, COUNT }) => {
-      const { images } = appStores();
+      const { canonicalDid, images } = appStores();
       const texts: string[] = [];
       for (let seq = 1; seq <= COUNT; seq++) {
         if (!arePictures) {

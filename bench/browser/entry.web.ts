@@ -6,6 +6,7 @@ import '@/entry.web';
 // These modules aren't imported at the top of the file, because the app must load them in its own
 // order.
 const stores = () => ({
+  canonicalDid,
   chats: require('@/state/chats') as typeof import('@/state/chats'),
   database: require('@/state/db/account-db') as typeof import('@/state/db/account-db'),
   devices:

@@ -32,8 +32,9 @@ test('whoever comes into a private group, or comes back, reads its announcement'
   const { identity } = await ben.phone.groupSecrets(masks);
   await tablet.removeFromGroup(masks, bytesToHex(identity?.sign.publicKey ?? new Uint8Array()));
   await expect.poll(() => tablet.log(), SLOW).toContain('已重封公告');
+  const newLink = await tablet.inviteTo(masks);
   for (const { phone } of [ben, cat]) {
-    await phone.joinGroup(link);
+    await phone.joinGroup(newLink);
     await expect.poll(() => readOn(phone), SLOW).toBe('At nine');
   }
 });
