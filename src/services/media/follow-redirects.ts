@@ -1,5 +1,5 @@
 import { webAddress } from '@/lib/linkify';
-import { leadsHome } from './home-network';
+import { addressBehind } from './home-network';
 
 /** As many as browsers follow. */
 const MOST_REDIRECTS = 20;
@@ -20,9 +20,10 @@ export async function followRedirects(
     if (response.type === 'opaqueredirect') response = await request(address, options);
     const next = redirectOf(response, address);
     const reached = next ?? (response.url || address);
-    if (leadsHome(address, reached)) return null;
+    const allowed = addressBehind(address, reached);
+    if (!allowed) return null;
     if (!next) return response.ok ? { response, address: reached } : null;
-    address = next;
+    address = allowed;
   }
   return null;
 }

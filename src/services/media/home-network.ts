@@ -9,10 +9,17 @@ const PRIVATE_NUMBER =
   /^(0|10|127|169\.254|192\.168|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])|198\.1[89]|2(2[4-9]|[345]\d))\./;
 
 /**
- * Whether a page leads from elsewhere to an address in the user's own network, such as the router.
- * Other people would get the answer, which only the user can reach.
+ * Returns the address to ask when a page at `from` leads to `to`, or null if nobody may be asked. A
+ * page from elsewhere must not lead into the user's own network, for example to the router: other
+ * people would get the answer, which only the user can reach.
+ *
+ * A device at home can have a public name, too: its maker's, like "fritz.box", or one that a
+ * stranger has pointed at it. It can't prove that the name is its own, so HTTPS keeps it out.
  */
-export const leadsHome = (from: string, to: string): boolean => !isAtHome(from) && isAtHome(to);
+export function addressBehind(from: string, to: string): string | null {
+  if (isAtHome(from)) return to;
+  return isAtHome(to) ? null : to.replace(/^http:/, 'https:');
+}
 
 /**
  * True for everything that isn't clearly public. `parseUrl` has already rewritten the unusual

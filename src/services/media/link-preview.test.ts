@@ -71,6 +71,7 @@ test('a page in the own network may show a picture from there', async () => {
   const { fetchLinkPreview, fetch } = setUp(html(''), new Response(PICTURE));
   fetch.mockResolvedValueOnce(html('<meta property="og:image" content="http://files.local/a">'));
   expect(await fetchLinkPreview('http://wiki/page')).toMatchObject({ image: REF });
+  expect(fetch.mock.lastCall?.[0]).toBe('http://files.local/a');
 });
 
 const redirect = (location: string) => new Response(null, { status: 302, headers: { location } });
@@ -84,6 +85,21 @@ test('a page is followed to its new address, and its picture is looked for there
   expect(await fetchLinkPreview(URL)).toMatchObject({ url: URL, image: REF });
   expect(fetch.mock.calls.map(([url]) => url)).toEqual([
     ...[URL, 'https://m.example.org/b/', 'https://m.example.org/b/c.jpg'],
+  ]);
+});
+
+test('devices at home with a public name stay out, as all that a page leads to needs HTTPS', async () => {
+  const { fetchLinkPreview, fetch } = setUp(html(''));
+  fetch
+    .mockResolvedValueOnce(redirect('http://m.example.org/b/'))
+    .mockResolvedValueOnce(html('<meta property="og:image" content="http://fritz.box/camera">'))
+    .mockResolvedValueOnce(redirect('http://nas.example.com/camera'));
+  await fetchLinkPreview('http://example.org/page');
+  expect(fetch.mock.calls.map(([url]) => url)).toEqual([
+    'http://example.org/page',
+    'https://m.example.org/b/',
+    'https://fritz.box/camera',
+    'https://nas.example.com/camera',
   ]);
 });
 

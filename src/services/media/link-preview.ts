@@ -14,7 +14,7 @@ import {
   parseOgTags,
 } from '@/services/chat/link-preview';
 import { followRedirects } from './follow-redirects';
-import { leadsHome } from './home-network';
+import { addressBehind } from './home-network';
 import { uploadSealed } from './objects/sealed-upload';
 
 const PAGE_MAX_BYTES = 4 * 1024 * 1024;
@@ -78,11 +78,10 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         const page = await fetchPage(url);
         if (!page) return null;
         const preview = parseOgTags(page.html, url);
-        const picture = ogImageUrl(page.html, page.address);
+        const named = ogImageUrl(page.html, page.address);
+        const picture = named && addressBehind(page.address, named);
         const image =
-          picture &&
-          !leadsHome(page.address, picture) &&
-          (await fetchImage(picture).catch(logFailure('[link] 缩略图处理失败:')));
+          picture && (await fetchImage(picture).catch(logFailure('[link] 缩略图处理失败:')));
         const found = image ? { ...preview, image } : preview;
         return isPreviewWorthSending(found) ? found : null;
       } catch (error) {
