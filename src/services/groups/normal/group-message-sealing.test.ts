@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
-import { canonicalDid } from '@/lib/did';
+import { bodyOf, canonicalDid } from '@/lib/did';
 import { stepChain } from '@/services/groups/keys/group-key-chain';
 import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring';
-import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
+import { isKeyDisputed, putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
 import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
@@ -40,10 +40,10 @@ async function setUp() {
   const { openGroupIncoming } = createGroupMessageSealing();
 
   /** Receives a message that is encrypted with a key derived from the group's first one. */
-  async function receive(epoch: number, from = sender) {
+  async function receive(epoch: number, from = sender, reader = ME) {
     const key = stepChain(KEY, 1, epoch, groupId).at(-1)?.key ?? KEY;
     const bundle = buildGroupBundle(signer, groupId, epoch, head, key, 'hi');
-    return openGroupIncoming(ME, groupId, encodeGroupBundle(bundle), from, accountKey);
+    return openGroupIncoming(reader, groupId, encodeGroupBundle(bundle), from, accountKey);
   }
   const epochs = async () => (await heldGroupKeys(ME, groupId)).map(({ epoch }) => epoch);
   return { groupId, receive, epochs };
@@ -82,6 +82,18 @@ test('what the key of a member does not open waits for that of the owner', async
   const [key] = stepChain(KEY, 1, 2, groupId);
   await putOwnersKey(ME, groupId, 2, key?.key ?? KEY);
   expect(await receive(2)).toMatchObject({ status: 'ok', text: 'hi' });
+});
+
+test.each([
+  { text: 'a text of another member', reader: ME, giver: 'ben', isDisputed: true },
+  { text: 'a text of its giver', reader: ME, giver: bodyOf(signer.did), isDisputed: false },
+  { text: "the user's own text", reader: signer.did, giver: 'ben', isDisputed: false },
+])('a key that does not open $text is disputed: $isDisputed', async (row) => {
+  const { reader, giver, isDisputed } = row;
+  const { groupId, receive } = await setUp();
+  await putGivenKey(reader, groupId, { epoch: 2, key: new Uint8Array(32).fill(9) }, giver);
+  expect((await receive(2, sender, reader)).status).toBe('held');
+  expect(await isKeyDisputed(reader, groupId, 2)).toBe(isDisputed);
 });
 
 test('without stepping, a key has to come', async () => {

@@ -115,12 +115,12 @@ export function createGroupMessageSealing() {
     ): Promise<OpenedGroupMessage> {
       const bundle = decodeGroupBundle(content);
       const { keyEpoch } = bundle;
+      const isOwn = self === sender.did;
+      const author = bodyOf(sender.did);
       let failure: unknown;
       for (const key of await keysToTry(self, groupId, keyEpoch)) {
         try {
           const message = opened(openGroupBundleRaw(bundle, key, sender, accountKey));
-          const isOwn = self === sender.did;
-          const author = bodyOf(sender.did);
           if (!isOwn) await noteOpened(self, groupId, { epoch: keyEpoch, key }, author);
           return message;
         } catch (error) {
@@ -132,7 +132,7 @@ export function createGroupMessageSealing() {
         // group key. If it is signed correctly, it waits for the right one.
         const isSigned = verifyGroupBundleSig(bundle, sender, accountKey);
         if (!isSigned || !(await isKeyUnconfirmed(self, groupId, keyEpoch))) throw failure;
-        if (bodyOf(self) !== sender.did) await noteUnopened(self, groupId, keyEpoch, sender.did);
+        if (!isOwn) await noteUnopened(self, groupId, keyEpoch, author);
         return { status: 'held', keyEpoch };
       }
       if (!verifyGroupBundleSig(bundle, sender, accountKey)) throw new Error('群消息鉴权无效');
