@@ -127,9 +127,9 @@ export function createPushSender(
   };
 }
 
-/** Returns nothing for messages that nobody needs to know about while the app is closed. */
 const didOf = (base64Body: string): Did => canonicalDid(hex(Buffer.from(base64Body, 'base64')));
 
+/** Returns nothing for messages that nobody needs to know about while the app is closed. */
 function pushKindOf({ messageType }: Message): string | undefined {
   const { isPushed, invitesTo } = messageKind(messageType);
   if (invitesTo) return invitesTo === 'video' ? VIDEO_CALL : VOICE_CALL;

@@ -3,13 +3,12 @@ import { canonicalDid } from '@/lib/did';
 import { generateAccountIk } from '@/services/crypto';
 import { cacheRemarkPdk, clearRemarkPdk, loadRemarkPdk, storeRemarkPdk } from './remark-key';
 
-const BODY = canonicalDid('ab'.repeat(16));
-const DID = canonicalDid(BODY);
+const DID = canonicalDid('ab'.repeat(16));
 
 test('every device of an identity derives the same key, or is given it', async () => {
   const accountIk = generateAccountIk();
   await cacheRemarkPdk(accountIk, DID);
-  const key = await loadRemarkPdk(BODY);
+  const key = await loadRemarkPdk(DID);
   expect(key).toHaveLength(32);
 
   await clearRemarkPdk(DID);

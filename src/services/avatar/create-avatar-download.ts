@@ -9,7 +9,7 @@ import { isUsableFile } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 
 /** The timeout for one attempt, including the request for the download address. */
-export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 /**
  * The size of the largest file that is downloaded. Otherwise a single picture could use up the data
  * plan of everybody who sees it.
@@ -139,7 +139,7 @@ async function withinTime(
   signal.addEventListener('abort', abort);
   if (signal.aborted) abort();
 
-  const over = wait(AVATAR_DOWNLOAD_TIMEOUT_MS, end.signal).then(() => {
+  const over = wait(TIMEOUT_MS, end.signal).then(() => {
     throw new CodedError(signal.aborted ? 'ERR_AVATAR_CANCELLED' : 'ERR_AVATAR_TIMEOUT');
   });
   try {

@@ -13,7 +13,7 @@ import { type AvatarRef, avatarHash } from './avatar-ref';
 import { type AvatarDownload, checkWanted, removeIfFalse } from './create-avatar-download';
 
 /** The pauses between the four attempts to download a picture. */
-export const AVATAR_RETRY_DELAYS_MS = [1000, 3000, 8000];
+const RETRY_DELAYS_MS = [1000, 3000, 8000];
 /**
  * The errors of a picture that the server sends but the app refuses: it is too large, can't be
  * drawn, or isn't the one that was asked for. Another download would probably be for nothing.
@@ -71,7 +71,7 @@ export function createAvatarFiles(ports: AvatarFilesPorts) {
           refusals.set(file, { error, pause, until: Date.now() + pause });
           throw error;
         }
-        const delay = AVATAR_RETRY_DELAYS_MS[attempt];
+        const delay = RETRY_DELAYS_MS[attempt];
         if (signal.aborted || delay === undefined) throw error;
         await wait(delay, signal);
       }

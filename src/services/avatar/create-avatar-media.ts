@@ -1,4 +1,4 @@
-import type { Did, DidHex } from '@/lib/did';
+import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { createSnapshot } from '@/lib/snapshot';
@@ -113,7 +113,7 @@ export function createAvatarMedia({
       await uploadFileRaw(await presignMedia(key, 'put'), file);
       const own = owner
         ? await ownAvatars
-            .saveOwnAvatar(owner, key, file)
+            .saveOwnAvatar(didHex(owner), key, file)
             .catch(logFailure('[avatar] 上传成功，但本人头像本地缓存写入失败:'))
         : null;
       setFile(key, own ?? file);
@@ -161,7 +161,7 @@ export function createAvatarMedia({
       const isCurrent = untilCleared(owner);
       const isWanted = () => !signal.aborted && isCurrent();
       try {
-        const uri = await ownAvatars.saveOwnAvatar(owner, key, file);
+        const uri = await ownAvatars.saveOwnAvatar(didHex(owner), key, file);
         if (!uri || !isWanted()) return;
         await ownAvatars.rememberOwnAvatar(owner, key);
         if (isWanted()) setFallback(owner, uri);

@@ -7,7 +7,7 @@ const ACTIVE_KEY = 'device.session.current';
 /** The storage key that old versions of the app used. They supported only one identity. */
 const LEGACY_KEY = 'device.session.v1';
 
-const slotKey = (did: DidHex) => `${LEGACY_KEY}.${didHex(did)}`;
+const slotKey = (did: Did | DidHex) => `${LEGACY_KEY}.${didHex(did)}`;
 
 /**
  * The keys of an identity that has signed out. They can be used again when it signs in, but only on
@@ -46,7 +46,7 @@ export function createDeviceSlots(ports: SlotPorts) {
     return ((await ports.kvGet(ACTIVE_KEY)) as DidHex | null) || null;
   }
 
-  async function setActive(did: DidHex): Promise<void> {
+  async function setActive(did: Did | DidHex): Promise<void> {
     const active = await activeBody().catch(() => null);
     // The entry is only written if it changes, because this runs at each start and must also work
     // when the disk is full.
@@ -81,14 +81,14 @@ export function createDeviceSlots(ports: SlotPorts) {
       return migration;
     },
 
-    async read(did: DidHex): Promise<Slot | null> {
+    async read(did: Did | DidHex): Promise<Slot | null> {
       const text = await ports.secureGet(slotKey(did));
       return text ? (parseSecretJson(text) as Slot) : null;
     },
 
     isOfThisInstallation: (did: Did) => ports.isOfThisInstallation(slotKey(did)),
     write: (did: Did, slot: Slot) => ports.secureSet(slotKey(did), JSON.stringify(slot)),
-    remove: (did: DidHex) => ports.secureRemove(slotKey(did)),
+    remove: (did: Did | DidHex) => ports.secureRemove(slotKey(did)),
 
     activeBody,
     setActive,

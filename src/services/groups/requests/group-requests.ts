@@ -71,8 +71,8 @@ interface WireGroup extends WireGroupInfo {
 }
 
 /**
- * Null if the store doesn't know the group. Fails if its answer names no owner. With `foreground`, the request doesn't wait for those
- * that run in the background.
+ * Null if the store doesn't know the group. Fails if its answer names no owner. With `foreground`,
+ * the request doesn't wait for those that run in the background.
  */
 export async function getGroup(
   groupId: string,

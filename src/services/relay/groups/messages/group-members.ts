@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
-import { bodyOf, type DidHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { oncePer } from '@/lib/once-per';
 import { sentTime } from '@/services/chat/display-time';
 import { canSpeak } from '@/services/groups/device-store/group-mute-rules';
@@ -15,7 +15,7 @@ const byBody = oncePer(
     new Map(members.map((member) => [bodyOf(member.memberRef), member])),
 );
 
-export const memberIn = (members: readonly Member[], did: DidHex): Member | undefined =>
+export const memberIn = (members: readonly Member[], did: Did | DidHex): Member | undefined =>
   byBody(members).get(bodyOf(did));
 
 /** Whether a message was written after this user joined the group, as far as this phone knows. */

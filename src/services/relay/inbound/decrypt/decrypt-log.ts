@@ -12,7 +12,8 @@ const ERROR_LENGTH = 120;
 export function createDecryptLog(ownDeviceHex: string) {
   const trace = (envelope: RelayEnvelope, fields: object) =>
     coreLog().trace('rx.decrypt', {
-      ...{ id: `${bytesToHex(envelope.deviceId)}:${envelope.seq}`, ...fields },
+      id: `${bytesToHex(envelope.deviceId)}:${envelope.seq}`,
+      ...fields,
     });
 
   return {
