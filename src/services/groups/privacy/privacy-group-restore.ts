@@ -39,23 +39,27 @@ export interface PrivacyGroupRestorePorts {
 export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
   const { authSnapshot, groups, chats, refreshPrivacyGroupState } = ports;
 
-  async function restore(did: Did, dataKey: Uint8Array, entry: PrivacyIndexEntry): Promise<void> {
-    const { groupId, joinedAt } = entry;
+  async function restoreKeys(
+    did: Did,
+    dataKey: Uint8Array,
+    entry: PrivacyIndexEntry,
+  ): Promise<GroupRole | undefined> {
+    const { groupId } = entry;
     const stay = openEntry(dataKey, entry);
-    if (!stay) return;
-    const { gk, ownerAnon } = stay;
-    await putGk(did, groupId, gk);
-    await putGroupOwnerAnon(did, groupId, ownerAnon);
+    if (!stay) return undefined;
+    await putGk(did, groupId, stay.gk);
+    await putGroupOwnerAnon(did, groupId, stay.ownerAnon);
     checkSignedIn(authSnapshot, did);
-    const role = roleIn(stay);
-    groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow() });
-    chats.addGroupConversation(groupId, t('隐私群'), 'privacy');
-    refreshPrivacyGroupState(groupId).catch(() => {});
+    return roleIn(stay);
   }
 
-  const tryRestore = (did: Did, dataKey: Uint8Array, entry: PrivacyIndexEntry): Promise<void> =>
-    restore(did, dataKey, entry).catch(
-      logFailure(`[privacyGroup] 恢复隐私群失败(跳过)group=${entry.groupId.slice(0, 8)}`),
+  /**
+   * Saves the identity's keys for a group on this device. Returns the identity's role there, or
+   * undefined if the store has no keys for the group, or they can't be decrypted or saved.
+   */
+  const tryRestoreKeys: typeof restoreKeys = (did, dataKey, entry) =>
+    restoreKeys(did, dataKey, entry).catch(
+      logFailure('[privacyGroup] keys not restored:', { group: entry.groupId.slice(0, 8) }),
     );
 
   return {
@@ -69,7 +73,12 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       if (!dataKey) return null;
       const entries = await listMyPrivacyGroups(did);
       for (const entry of entries) {
-        if (groups.getMyGroup(entry.groupId)) await tryRestore(did, dataKey, entry);
+        const { groupId, joinedAt } = entry;
+        const role = groups.getMyGroup(groupId) && (await tryRestoreKeys(did, dataKey, entry));
+        if (!role) continue;
+        groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow() });
+        chats.addGroupConversation(groupId, t('隐私群'), 'privacy');
+        refreshPrivacyGroupState(groupId).catch(() => {});
       }
       return entries;
     },
@@ -95,9 +104,13 @@ export function createPrivacyGroupRestore(ports: PrivacyGroupRestorePorts) {
       }
     },
 
-    async restorePrivacyGroupRef(did: Did, entry: PrivacyIndexEntry): Promise<void> {
+    /**
+     * Restores the user's keys for one private group, which this device may lack. Returns the user's
+     * role there, or undefined if the keys can't be restored.
+     */
+    async restorePrivacyKeys(did: Did, entry: PrivacyIndexEntry): Promise<GroupRole | undefined> {
       const dataKey = await loadRemarkPdk(did);
-      if (dataKey) await tryRestore(did, dataKey, entry);
+      return dataKey ? tryRestoreKeys(did, dataKey, entry) : undefined;
     },
 
     async verifyPrivacyMembership(groupId: string, signPubHex: string): Promise<MembershipVerdict> {

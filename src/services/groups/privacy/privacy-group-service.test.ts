@@ -194,9 +194,10 @@ test('another device gets the group back, and hears when it is left', async () =
   const entries = await tablet.service.restoreMyPrivacyGroups(ben.did);
   const entry = entries?.find((each) => each.groupId === groupId);
   if (!entry) throw new Error('no entry');
-  await tablet.service.restorePrivacyGroupRef(ben.did, entry);
-  expect(tablet.groups.getMyGroup(groupId)?.role).toBe('member');
+  expect(await tablet.service.restorePrivacyKeys(ben.did, entry)).toBe('member');
   expect(await tablet.getGk(ben.did, groupId)).toEqual(await ben.getGk(ben.did, groupId));
+  tablet.groups.upsertMyGroup({ groupId, role: 'member', joinedAt: 0 });
+  await tablet.service.restoreMyPrivacyGroups(ben.did);
 
   await ben.service.leavePrivacyGroupFlow(ben.did, groupId);
   await vi.waitFor(() => expect(ben.notifyPrivacyLeave).toHaveBeenCalled());

@@ -15,7 +15,7 @@ export const {
   flushPrivacyLeaves,
   noteLeave,
   restoreMyPrivacyGroups,
-  restorePrivacyGroupRef,
+  restorePrivacyKeys,
   verifyPrivacyMembership,
 } = createPrivacyGroupService({
   authSnapshot: chats.authSnapshot,

@@ -39,6 +39,7 @@ beforeEach(() => {
 function setUp(...ids: string[]) {
   vi.mocked(listMyGroups).mockResolvedValue(ids.map(entry));
   const held = new Set<string>();
+  const shown = new Set<string>();
   const verdicts = { current: 'member', gone: 'gone', lost: 'unknown' } as const;
   const ports = {
     groups: {
@@ -46,13 +47,16 @@ function setUp(...ids: string[]) {
       upsertMyGroup: ({ groupId }: { groupId: string }) => void held.add(groupId),
     },
     chats: {
-      addGroupConversation: vi.fn(() => 'c'),
+      addGroupConversation: vi.fn((groupId: string) => {
+        shown.add(groupId);
+        return `chat with ${groupId}`;
+      }),
       reviveConv: vi.fn(),
       appendSystemMessage: vi.fn(),
       removeGroupConversationIfEmpty: vi.fn(async () => true),
       getConversations: () =>
         Array.from(
-          held,
+          shown,
           (groupId) => ({ id: `chat with ${groupId}`, groupId, messages: [] }) as never,
         ),
       waitForLocalAccountData: async () => true,
@@ -68,7 +72,8 @@ function setUp(...ids: string[]) {
     }),
     privacy: {
       verifyPrivacyMembership: vi.fn(),
-      restorePrivacyGroupRef: vi.fn(nothing),
+      restorePrivacyKeys: vi.fn(async () => 'member' as const),
+      refreshPrivacyGroupState: vi.fn(nothing),
       restoreMyPrivacyGroups: vi.fn(listMyPrivacyGroups),
     },
     loadDeviceSession: vi.fn(async () => ({ did: ME }) as never),
@@ -138,9 +143,25 @@ test('a restore that new keys of the device end in the middle keeps no group fro
 
 test('a group that comes back can be seen before anybody writes in it', async () => {
   const { ports, options, restoreSocialFromStore } = setUp('current-3', 'gone-3');
+  const keys = { signPub: 'aa', boxPub: 'bb' };
+  vi.mocked(listMyPrivacyGroups).mockResolvedValueOnce([{ ...entry('private-3'), ...keys }]);
+  ports.privacy.verifyPrivacyMembership.mockResolvedValueOnce({ verdict: 'member' });
+  // The app may end at any write, and its next start leaves groups alone that are here already. So
+  // each chat must have its line by then.
+  const { upsertMyGroup } = ports.groups;
+  const lines: unknown[][] = [];
+  ports.groups.upsertMyGroup = (group) => {
+    lines.push(ports.chats.appendSystemMessage.mock.lastCall ?? []);
+    upsertMyGroup(group);
+  };
   await restoreSocialFromStore(ME, options);
-  const lines = ports.chats.appendSystemMessage.mock.calls;
-  expect(lines).toEqual([['chat with current-3', expect.any(String), expect.any(Number)]]);
+  expect(lines).toEqual(
+    ['current-3', 'private-3'].map((groupId) => [
+      `chat with ${groupId}`,
+      expect.any(String),
+      expect.any(Number),
+    ]),
+  );
 });
 
 test('a group to which somebody has added the user stays an unasked one on a new phone', async () => {

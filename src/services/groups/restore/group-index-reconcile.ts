@@ -15,6 +15,7 @@ import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
 import type {
   GroupIndexEntry,
+  GroupRole,
   MembershipVerdict,
   PendingIndexRecord,
   PrivacyIndexEntry,
@@ -46,7 +47,7 @@ export interface RestoreTask {
 export interface GroupIndexPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
   chats: {
-    addGroupConversation(groupId: string, name: string): string;
+    addGroupConversation(groupId: string, name: string, kind?: 'group' | 'privacy'): string;
     getConversations(): readonly Conversation[];
     /** Shows the conversation in the list again if the user has hidden or deleted it. */
     reviveConv(conversation: string): void;
@@ -61,7 +62,9 @@ export interface GroupIndexPorts {
   refreshGroupState(groupId: string, did: Did): Promise<MembershipVerdict>;
   privacy: {
     verifyPrivacyMembership(groupId: string, signPub: string): Promise<MembershipVerdict>;
-    restorePrivacyGroupRef(did: Did, entry: PrivacyIndexEntry): Promise<void>;
+    /** Returns the user's role in the group, or undefined if its keys can't be restored. */
+    restorePrivacyKeys(did: Did, entry: PrivacyIndexEntry): Promise<GroupRole | undefined>;
+    refreshPrivacyGroupState(groupId: string): Promise<unknown>;
   };
 }
 
@@ -89,36 +92,55 @@ export function createGroupIndexReconcile(ports: GroupIndexPorts) {
       : privacy.verifyPrivacyMembership(groupId, entry.ref.signPub);
   }
 
+  /**
+   * Saves what this device must know before it shows the group. Returns the user's role there, or
+   * undefined if the keys of a private group can't be restored.
+   */
+  async function prepare(did: Did, { kind, ref }: GroupIndexEntry): Promise<GroupRole | undefined> {
+    const { groupId } = ref;
+    await setGroupVisibleFrom(did, groupId, await deviceSince(did));
+    if (kind === 'privacy') return privacy.restorePrivacyKeys(did, ref);
+    // The devices that were there when the user was added have noted this. Calls in the group would
+    // otherwise ring here, even if the user allows only contacts to call.
+    if (wasAdded(groupId, did)) await noteUnaskedGroup(did, groupId);
+    return ref.role;
+  }
+
   async function adopt(task: RestoreTask, entry: GroupIndexEntry, name = ''): Promise<void> {
     const { did, isCurrent } = task;
-    const { groupId, joinedAt } = entry.ref;
     if (!(await isCurrent())) return;
+    const role = await prepare(did, entry);
     const since = await deviceSince(did);
-    await setGroupVisibleFrom(did, groupId, since);
-    if (!(await isCurrent())) return;
+    if (!role || !(await isCurrent())) return;
+    showChat(entry, name, since);
+    // This comes after the chat's first line. If the app ended in between, the next start would take
+    // the group for complete, and the list of chats would lack it.
+    const { groupId, joinedAt } = entry.ref;
+    const group = { groupId, role, joinedAt: joinedAt || serverTimeNow() };
     if (entry.kind === 'privacy') {
-      await privacy.restorePrivacyGroupRef(did, entry.ref);
-      if (!(await isCurrent())) return;
+      groups.upsertMyGroup(group);
+      privacy.refreshPrivacyGroupState(groupId).catch(() => {});
     } else {
-      const { role, muted } = entry.ref;
-      // The devices that were there when the user was added have noted this. Calls in the group
-      // would otherwise ring here, even if the user allows only contacts to call.
-      if (wasAdded(groupId, did)) await noteUnaskedGroup(did, groupId);
-      if (!(await isCurrent())) return;
-      groups.upsertMyGroup({ groupId, role, joinedAt: joinedAt || serverTimeNow(), muted });
-      chats.addGroupConversation(groupId, name);
+      groups.upsertMyGroup({ ...group, muted: entry.ref.muted });
       relay.refreshGroupSubs();
       relay.recoverRestoredGroupKeys([groupId]);
     }
-    const conversation =
-      isHere(entry) && chats.getConversations().find((each) => each.groupId === groupId);
-    if (!conversation) return;
-    chats.reviveConv(conversation.id);
+  }
+
+  function showChat(entry: GroupIndexEntry, name: string, since: number): void {
+    const { groupId, joinedAt } = entry.ref;
+    const id =
+      entry.kind === 'privacy'
+        ? chats.addGroupConversation(groupId, t('隐私群'), entry.kind)
+        : chats.addGroupConversation(groupId, name);
+    chats.reviveConv(id);
     // The chat list shows only conversations with messages, so an empty one gets a system line.
-    if (conversation.messages.length > 0 || conversation.hasMore) return;
+    const { messages = [], hasMore } =
+      chats.getConversations().find((each) => each.id === id) ?? {};
+    if (messages.length > 0 || hasMore) return;
     const line = joinedAt > since ? entryLine(entry) : t('此设备从现在起显示群消息');
     const time = Math.min(Math.max(joinedAt, since), serverTimeNow());
-    if (line) chats.appendSystemMessage(conversation.id, line, time);
+    if (line) chats.appendSystemMessage(id, line, time);
   }
 
   /**
