@@ -1,4 +1,4 @@
-import { serverTimeNow } from '@/core/server-clock';
+import { clockSkewMs, serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import * as accountSettings from '@/services/account/account-settings';
@@ -151,7 +151,7 @@ export function createContactService(ports: ContactServicePorts) {
 
 const { loadPastBlocks, notePastBlock, wasBlockedAt } = createPastBlocks({
   ...accountSettings,
-  serverTimeNow,
+  ...{ serverTimeNow, clockSkewMs },
 });
 
 export { wasBlockedAt };

@@ -8,7 +8,7 @@ const [ME, OTHER_ME, ANN, BEN] = [didOf('0'), didOf('1'), didOf('a'), didOf('b')
 const MINUTE = 60_000;
 const BLOCK = { from: 100 * MINUTE, until: 200 * MINUTE };
 
-function setUp(stored: SettingsBlob = {}) {
+function setUp(stored: SettingsBlob = {}, skewMs: number | null = 0) {
   const shared = { blob: stored as SettingsBlob | null };
   const state = () => ({ ...shared, canEncrypt: shared.blob !== null, wire: {} as never });
   const updateAccountSettings = vi.fn(async (_owner, updater) => {
@@ -21,24 +21,26 @@ function setUp(stored: SettingsBlob = {}) {
     createPastBlocks({
       ...{ readAccountSettings, updateAccountSettings },
       serverTimeNow: () => BLOCK.until,
+      clockSkewMs: () => skewMs,
     });
   return { shared, readAccountSettings, newDevice };
 }
 
-test('each device learns when somebody was blocked, and hides nothing from before or after', async () => {
-  const { shared, newDevice } = setUp({ other: 'setting' });
+test.each([
+  { clock: 'right', skewMs: 0, shownFrom: 200 * MINUTE - 5000 },
+  { clock: 'unsure', skewMs: null, shownFrom: 198 * MINUTE },
+])('each device hides what came during a block, with a clock that is $clock', async (row) => {
+  const { shared, newDevice } = setUp({ other: 'setting' }, row.skewMs);
   const [phone, tablet] = [newDevice(), newDevice()];
   // The request to end the block is repeated after a lost answer.
   for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, BLOCK.from);
-  expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [BLOCK] });
+  await phone.notePastBlock(ME, BEN, 0);
+  expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: BLOCK.from }] });
 
   await tablet.loadPastBlocks(ME);
-  // The writer's clock can be a minute off.
-  const isHidden = (minute: number) => tablet.wasBlockedAt(ANN, minute * MINUTE);
-  expect([99, 101, 103, 197, 199, 200].map(isHidden)).toEqual([
-    ...[false, false, true],
-    ...[true, false, false],
-  ]);
+  const times = [BLOCK.from - 1, BLOCK.from, row.shownFrom - 1, row.shownFrom];
+  const isHidden = (time: number) => tablet.wasBlockedAt(ANN, time);
+  expect(times.map(isHidden)).toEqual([false, true, true, false]);
   expect(tablet.wasBlockedAt(BEN, 150 * MINUTE)).toBe(false);
 });
 

@@ -6,23 +6,27 @@ import type { SettingsBlob } from '@/services/account/account-settings';
 
 /** Stores keep messages for a limited time, so the oldest blocks are needed least. */
 const MOST_KEPT = 200;
-/**
- * How far the clocks of a phone and a store can be apart. What was written so shortly after the
- * beginning of a block, or before its end, is shown, because it may really come from before or after
- * it.
- */
-const APART_MS = 2 * 60_000;
+/** How far the clock of a phone can be off after it was compared with those of the servers. */
+const COMPARED_MS = 5000;
+/** The same, if the phone couldn't compare it. */
+const UNSURE_MS = 2 * 60_000;
 
-/** The time during which somebody was blocked. */
+/** The time during which somebody was blocked, by the clocks of the stores. */
 interface PastBlock {
   did: DidHex;
   from: number;
+  /**
+   * A little before the end of the block. The phone that ended it knows the stores' time only
+   * roughly, and what was written after the block must not be hidden.
+   */
   until: number;
 }
 
 interface PastBlocksPorts
   extends Pick<typeof Settings, 'readAccountSettings' | 'updateAccountSettings'> {
   serverTimeNow(): number;
+  /** Null if the phone's clock hasn't been compared with the servers' clocks. */
+  clockSkewMs(): number | null;
 }
 
 /**
@@ -46,9 +50,15 @@ export function createPastBlocks(ports: PastBlocksPorts) {
       }
     },
 
-    /** Call this before the store forgets that the person is blocked since `from`. */
+    /**
+     * Call this before the store forgets the block. `from` is the time at which it began. If the
+     * store doesn't name that, it is 0: the block isn't noted then, because it would hide everything
+     * that was written before it, too.
+     */
     async notePastBlock(owner: Did, peer: Did, from: number): Promise<void> {
-      const past = { did: didHex(peer), from, until: ports.serverTimeNow() };
+      if (from === 0) return;
+      const margin = ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS;
+      const past = { did: didHex(peer), from, until: ports.serverTimeNow() - margin };
       const isOther = ({ did, from: other }: PastBlock) => did !== past.did || other !== from;
       await ports
         .updateAccountSettings(owner, ({ blob, canEncrypt }) => {
@@ -59,10 +69,10 @@ export function createPastBlocks(ports: PastBlocksPorts) {
         .catch(logFailure('[contacts] past block not noted:'));
     },
 
+    /** `time` is the time at which a store got the message. */
     wasBlockedAt: (peer: Did, time: number): boolean =>
       held.blocks.some(
-        ({ did, from, until }) =>
-          did === didHex(peer) && from + APART_MS <= time && time < until - APART_MS,
+        ({ did, from, until }) => did === didHex(peer) && from <= time && time < until,
       ),
   };
 }
