@@ -121,7 +121,7 @@ const page = {
   plays: () => [...received].some(({ readyState, enabled }) => readyState === 'live' && enabled),
 
   /** Enters a room as the owner of its server can: without any key, and without encryption. */
-  async tap(url: string, ticket: string) {
+  async tap({ url, ticket }: Pick<Joining, 'url' | 'ticket'>) {
     plain = new LiveKit.Room();
     plain.on('trackSubscribed', show);
     await plain.connect(url, ticket);

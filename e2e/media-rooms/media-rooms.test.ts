@@ -1,40 +1,21 @@
 import { Socket } from 'node:dgram';
 import { once } from 'node:events';
-import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { Page } from 'playwright';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
+import { listenOnLoopback } from '../../localnet/loopback.ts';
 import { createMediaRooms } from '../../localnet/media-rooms/server.ts';
 import { createTickets, type Rights, type Tickets } from '../../localnet/media-rooms/tickets.ts';
-import { launchOptions } from '../../test/chromium.ts';
-import { WAIT_MS } from '../../test/patience.ts';
-import { MEDIA_ARGS, servePage } from './serve-page.ts';
+import { browserPages, DECODING } from './browser-pages.ts';
 import type {} from './test-page.ts';
 
 const ROOM = 'room';
 const EVERYBODY = ['ann', 'bob', 'cat', 'dan', 'eve'];
 const ALL = { canPublish: true, canSubscribe: true };
 const NONE = { canPublish: false, canSubscribe: false };
-/**
- * How long to wait for pictures. Up to sixteen videos are decoded at once, without a graphics card.
- */
-const DECODING = { timeout: WAIT_MS };
 const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
 
-let browser: Browser;
-let site: Listening;
-
-beforeAll(async () => {
-  site = await servePage(fileURLToPath(new URL('test-page.ts', import.meta.url)));
-  const args = [...launchOptions.args, ...MEDIA_ARGS];
-  browser = await chromium.launch({ ...launchOptions, args });
-});
-
-afterAll(async () => {
-  await browser?.close();
-  await site?.stop();
-});
+const openPage = browserPages('test-page.ts');
 
 interface Person {
   identity: string;
@@ -75,12 +56,7 @@ async function setUp() {
   }
 
   async function join(identity: string, joining: Joining = {}): Promise<Person> {
-    // Members who only listen get the permissions too, so that tests send nothing into the local
-    // network. Without them, the browser would announce a name there that stands for its address.
-    const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
-    onTestFinished(() => page.close());
-    await page.goto(`http://localhost:${site.port}`);
-    return connect({ identity, page }, joining);
+    return connect({ identity, page: await openPage() }, joining);
   }
 
   return { rooms, tickets, url, onPresence, connect, join };

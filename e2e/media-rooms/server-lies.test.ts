@@ -1,59 +1,20 @@
-import { randomBytes } from 'node:crypto';
-import { fileURLToPath } from 'node:url';
 import { Encryption_Type, SignalRequest, SignalResponse, TrackType } from '@livekit/protocol';
-import { type Browser, chromium, type Page, type WebSocketRoute } from 'playwright';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
-import { createMediaRooms } from '../../localnet/media-rooms/server.ts';
-import { createTickets } from '../../localnet/media-rooms/tickets.ts';
-import { launchOptions } from '../../test/chromium.ts';
+import type { Page, WebSocketRoute } from 'playwright';
+import { expect, test } from 'vitest';
+import { browserPages, DECODING } from './browser-pages.ts';
 import type {} from './call-page.ts';
-import { MEDIA_ARGS, servePage } from './serve-page.ts';
+import { ANN, BEN, CAT, EVE, expectSeen, openCallRoom } from './call-room.ts';
 
-const [ANN, BEN, CAT, EVE] = ['a', 'b', 'c', 'e'].map((digit) => `did:zq:${digit.repeat(32)}`) as [
-  string,
-  string,
-  string,
-  string,
-];
 const NOT_WANTED = ['ERR_NOT_WANTED', 'ERR_NOT_WANTED', 'ERR_NOT_WANTED'];
 /** Waits long enough for a lie to show an effect, as nothing reports that it has none. */
 const takeEffect = () => new Promise((resolve) => setTimeout(resolve, 1500));
 
-let browser: Browser;
-let site: Listening;
-
-beforeAll(async () => {
-  site = await servePage(fileURLToPath(new URL('call-page.ts', import.meta.url)));
-  const args = [...launchOptions.args, ...MEDIA_ARGS];
-  browser = await chromium.launch({ ...launchOptions, args });
-});
-
-afterAll(async () => {
-  await browser?.close();
-  await site?.stop();
-});
+const openPage = browserPages('call-page.ts');
 
 /** Ann is in a room whose server lies. Its owner is there too, without any key. */
 async function setUp({ nameInRoom = ANN } = {}) {
-  const tickets = createTickets(Date.now);
-  const rooms = createMediaRooms({ tickets });
-  const http = await listenOnLoopback((_, response) => response.end(), 0, rooms.upgrade);
-  onTestFinished(http.stop);
-  const url = `ws://127.0.0.1:${http.port}`;
-  const meetingId = randomBytes(16).toString('base64url');
-  const ticketOf = (identity: string) => {
-    const rights = { canPublish: true, canSubscribe: true };
-    return tickets.write({ ...rights, room: meetingId, identity }, Date.now() + 600_000);
-  };
-  const open = async () => {
-    const page = await browser.newPage({ permissions: ['camera', 'microphone'] });
-    onTestFinished(() => page.close());
-    await page.goto(`http://localhost:${site.port}`);
-    return page;
-  };
-
-  const [ann, owner] = await Promise.all([open(), open()]);
+  const { rooms, meetingId, joiningAs } = await openCallRoom();
+  const [ann, owner] = await Promise.all([openPage(), openPage()]);
   const sockets: WebSocketRoute[] = [];
   let lie = (_message: SignalResponse['message']) => {};
   await ann.routeWebSocket(/rtc/, (socket) => {
@@ -70,11 +31,10 @@ async function setUp({ nameInRoom = ANN } = {}) {
     });
     sockets.push(socket);
   });
-  await owner.evaluate(([url, ticket]) => call.tap(url, ticket), [url, ticketOf(EVE)] as const);
-  const joining = { url, meetingId, people: [ANN, BEN, CAT], secret: [...randomBytes(32)] };
-  await ann.evaluate((joining) => call.join(joining), {
-    ...{ ...joining, ticket: ticketOf(nameInRoom), identity: ANN },
-  });
+  const enterPlainly = (identity: string) =>
+    owner.evaluate((joining) => call.tap(joining), joiningAs(identity));
+  await enterPlainly(EVE);
+  await ann.evaluate((joining) => call.join(joining), joiningAs(ANN, nameInRoom));
 
   return {
     meetingId,
@@ -84,14 +44,12 @@ async function setUp({ nameInRoom = ANN } = {}) {
     lieBy(next: typeof lie) {
       lie = next;
     },
-    enterPlainly: (identity: string) =>
-      owner.evaluate(([url, ticket]) => call.tap(url, ticket), [url, ticketOf(identity)] as const),
+    /** Lets the owner enter the room under another name, still without any key. */
+    enterPlainly,
     /** Opens another member of the call, who has the keys. */
     async joinAs(identity: string) {
-      const page = await open();
-      await page.evaluate((joining) => call.join(joining), {
-        ...{ ...joining, ticket: ticketOf(identity), identity },
-      });
+      const page = await openPage();
+      await page.evaluate((joining) => call.join(joining), joiningAs(identity));
       return page;
     },
     /** Does what the app does once the user has answered. */
@@ -178,19 +136,15 @@ test.each([
   { gives: 'its own name', name: ANN, isSeen: true },
   { gives: 'no name', name: '', isSeen: false },
   { gives: 'the name of somebody else in the call', name: BEN, isSeen: false },
-])('if the server gives a device $gives, who sees it: $isSeen', async ({ name, isSeen }) => {
-  const { owner, answer, joinAs } = await setUp({ nameInRoom: name });
-  const cat = await joinAs(`${BEN}#02`);
-  await answer();
-  const tapped = () => owner.evaluate(() => call.tapped());
-  const picturesOfCat = async () =>
-    (await cat.evaluate((name) => call.received(name), name)).pictures;
-  if (isSeen) await expect.poll(picturesOfCat).toBeGreaterThan(0);
-  await expect.poll(async () => (await tapped()).packets).toBeGreaterThan(400);
-  // Of encrypted pictures, a decoder takes one in hundreds for a real one.
-  expect((await tapped()).pictures).toBeLessThan(5);
-  expect((await picturesOfCat()) > 0).toBe(isSeen);
-});
+])(
+  'if the server gives a device $gives, whoever has the keys sees it: $isSeen, and nobody else',
+  async ({ name, isSeen }) => {
+    const { owner, answer, joinAs } = await setUp({ nameInRoom: name });
+    const cat = await joinAs(`${BEN}#02`);
+    await answer();
+    await expectSeen(name, isSeen, { friend: cat, owner });
+  },
+);
 
 test('whatever the server says about pictures, Ann sees those that are encrypted, and no others', async () => {
   const { ann, owner, joinAs, enterPlainly, lieBy, meetingId } = await setUp();
@@ -209,13 +163,13 @@ test('whatever the server says about pictures, Ann sees those that are encrypted
   const ben = await joinAs(BEN);
   await ben.evaluate((id) => call.speak(id), meetingId);
   const received = (name: string) => ann.evaluate((name) => call.received(name), name);
-  await expect.poll(async () => (await received(BEN)).pictures).toBeGreaterThan(0);
+  await expect.poll(async () => (await received(BEN)).pictures, DECODING).toBeGreaterThan(0);
 
   await enterPlainly(CAT);
   await owner.evaluate(() => call.filmPlainly());
   await owner.evaluate(() => call.speakPlainly(true));
-  await expect.poll(async () => (await received(CAT)).packets).toBeGreaterThan(200);
+  await expect.poll(async () => (await received(CAT)).packets, DECODING).toBeGreaterThan(200);
   expect((await received(CAT)).pictures).toBe(0);
   const { pictures } = await received(BEN);
-  await expect.poll(async () => (await received(BEN)).pictures).toBeGreaterThan(pictures);
+  await expect.poll(async () => (await received(BEN)).pictures, DECODING).toBeGreaterThan(pictures);
 });
