@@ -2,13 +2,8 @@ import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { receivedInteger } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
-import { receivedDeviceId } from '@/services/relay/inbound/relay-envelope';
-import {
-  type Bundle,
-  DID_BYTES,
-  decodeBundle,
-  type HelloParams,
-} from '@/services/wire/relay-codec';
+import { receivedAuthor } from '@/services/wire/message-author';
+import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
 import { inBackgroundLane } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
@@ -214,12 +209,9 @@ export const readPulled = (messages: readonly StoredMessage[] = []) =>
 /** Decodes a 1:1 message. Fails if it is damaged. */
 export function parsePulled(message: StoredMessage) {
   const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
-  const sender = bytesOf(message.sender);
-  if (sender.length !== DID_BYTES) throw new CodedError('ERR_WIRE_FORMAT', 'no sender');
   return {
-    sender,
+    ...receivedAuthor(bytesOf(message.sender), bytesOf(messageId?.senderDeviceId)),
     receiver: bytesOf(message.receiver),
-    deviceId: receivedDeviceId(bytesOf(messageId?.senderDeviceId)),
     seq: numberOf(messageId?.senderSeq),
     hlc: {
       l: numberOf(hlc?.physicalTime),

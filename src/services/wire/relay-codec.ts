@@ -105,9 +105,6 @@ export interface KeyUpdate {
   sigOwner: Uint8Array;
 }
 
-/** The length of a DID in messages. */
-export const DID_BYTES = 16;
-
 export interface Message {
   messageContent: Uint8Array;
   /** The sender's DID in 16 bytes. Empty in private groups. */

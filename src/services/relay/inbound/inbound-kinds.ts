@@ -1,7 +1,6 @@
 import { equals } from 'uint8arrays/equals';
+import { DID_BYTES } from '@/services/wire/message-author';
 import { messageKind } from '@/services/wire/message-kinds';
-
-const DID_BYTES = 16;
 
 /** Whether a message is a notice between devices that doesn't depend on the order of messages. */
 export const isOrderFreeControl = (messageType: number): boolean =>

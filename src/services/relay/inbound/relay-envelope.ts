@@ -1,13 +1,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { canonicalDid, type Did, type DidHex } from '@/lib/did';
-import { CodedError } from '@/lib/errors';
 import { receivedDid } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
+import { receivedAuthor } from '@/services/wire/message-author';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
   type AckMark,
   type Bundle,
-  DID_BYTES,
   decodeBundle,
   encodeBundle,
   type HelloParams,
@@ -84,25 +83,15 @@ export function counterpartOf({ sender, receiver }: RelayEnvelope, ownHex: DidHe
   return other ?? canonicalDid(senderHex);
 }
 
-const DEVICE_ID_LENGTH = 16;
-
-/** Fails for an endless device id, because it becomes part of the names of messages and sessions. */
-export function receivedDeviceId(id: Uint8Array = new Uint8Array()): Uint8Array {
-  if (id.length > DEVICE_ID_LENGTH) throw new CodedError('ERR_WIRE_FORMAT', 'a long device id');
-  return id;
-}
-
 /**
  * Turns a received message into an envelope, without decrypting it. Fails if its content is
  * damaged.
  */
 export function envelopeFromMessage(message: Message): RelayEnvelope {
   const { sender, receiver, timestamp, serverTimestamp = 0, messageId, hlc, helloParams } = message;
-  if (sender.length !== DID_BYTES) throw new CodedError('ERR_WIRE_FORMAT', 'no sender');
   return {
-    sender,
+    ...receivedAuthor(sender, messageId?.senderDeviceId),
     receiver,
-    deviceId: receivedDeviceId(messageId?.senderDeviceId),
     seq: messageId?.senderSeq ?? 0,
     hlc: { l: hlc?.physicalTime ?? 0, c: hlc?.logicalCounter ?? 0 },
     timestamp,
