@@ -7,7 +7,7 @@ import type { LostTextFinder } from '@/services/chat/messages/lost-texts';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
-import { groupStoreReader } from '@/services/relay/groups/messages/find-refused';
+import { groupStoreReader } from '@/services/relay/groups/messages/group-store-search';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import {
   findMissingIn,

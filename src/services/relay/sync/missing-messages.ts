@@ -13,7 +13,7 @@ export const STORED_WITHIN_MS = 5000;
  * How long to wait before the store is asked again for a missing text, which may still be on its
  * way.
  */
-const STORE_MS = 2000;
+const ASK_AGAIN_MS = 2000;
 /**
  * How many pages of a chat's store are searched for missing texts. The limit is high, because the
  * store also keeps a receipt from each reader of a text.
@@ -28,7 +28,7 @@ const ANY_DEVICE = new Uint8Array(16);
 export async function findMissingIn<Text extends MessageOrder>(
   readStore: ReadStore,
   texts: readonly Text[],
-  waitMs = STORE_MS,
+  waitMs = ASK_AGAIN_MS,
 ): Promise<Text[]> {
   let missing = [...texts];
   for (const ms of [0, waitMs]) {

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
-import { isStored } from './find-refused';
+import { isStored } from './group-store-search';
 import { createTextPublishing } from './text-publishing';
 
-vi.mock('./find-refused', () => ({ isStored: vi.fn(), findMissing: async () => [] }));
+vi.mock('./group-store-search', () => ({ isStored: vi.fn(), findMissing: async () => [] }));
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 

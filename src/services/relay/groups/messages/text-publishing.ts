@@ -2,7 +2,7 @@ import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import type { EpochCatchUp } from './epoch-catch-up';
-import { findMissing, isStored } from './find-refused';
+import { findMissing, isStored } from './group-store-search';
 import { createRefusedTexts, type OutgoingText, type RefusedTextsPorts } from './refused-texts';
 
 interface TextPublishingPorts extends Pick<RefusedTextsPorts, 'account' | 'requireVoice'> {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { hexToB64 } from '@/services/store/bytes';
 import { type PullReply, pullMessages } from '@/services/store/stored-messages';
-import { findRefused } from './find-refused';
+import { findRefused } from './group-store-search';
 
 vi.mock('@/services/store/stored-messages', async (original) => ({
   ...(await original<object>()),

@@ -77,6 +77,7 @@ export const findMissing = <Text extends MessageOrder>(
   texts: readonly Text[],
 ): Promise<Text[]> => findMissingIn(groupStoreReader(session, groupId), texts);
 
+/** Returns the function that reads what the group's store has, page by page. */
 export function groupStoreReader(session: DeviceSession, groupId: string): ReadStore {
   const address = groupAddr(hexToBytes(groupId));
   let store: Promise<string> | undefined;
