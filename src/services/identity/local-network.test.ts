@@ -171,6 +171,27 @@ test('who broke off a registration is told to make an identity, not to wait', as
   expect(await recover(address)).toMatchObject({ did });
 });
 
+test('who closes the app between backup and registration is asked about no older identity', async () => {
+  const phone = await startPhone(network.config);
+  const credential = await phone.signIn('closed@example.org');
+  const ask = fetch;
+  const closed = new Promise<void>((close) => {
+    vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+      const reply = await ask(url, request);
+      if (!url.endsWith('/v1/backup/put')) return reply;
+      close();
+      return new Promise(() => {});
+    });
+  });
+  void phone.identity.registerWithZkProof(...credential);
+  await closed;
+
+  const { identity, signIn } = await startPhone(network.config, phone.folder);
+  expect(await identity.recoverOidcSession(...(await signIn('closed@example.org')))).toBeNull();
+  const { did } = await identity.registerWithZkProof(...(await signIn('closed@example.org')));
+  expect(await recover('closed@example.org')).toMatchObject({ did });
+});
+
 test('an identity whose creation only seemed to fail never counts as broken off', async () => {
   const phone = await startPhone(network.config);
   const credential = await phone.signIn('seemed-to-fail@example.org');

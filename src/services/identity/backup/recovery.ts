@@ -142,6 +142,19 @@ export function createRecovery(ports: RecoveryPorts) {
     return { ...open(wrapKey, backup, password), ...request };
   }
 
+  /**
+   * Whether this phone has made the backup whose key the threshold nodes have, and was closed before
+   * it registered the identity.
+   */
+  async function isUnfinished(
+    { index }: Credential,
+    nodes: readonly Threshold.ThresholdNode[],
+    gate: OpenGate,
+  ): Promise<boolean> {
+    const own = await ports.unfinishedShares(index);
+    return own.length > 0 && (await findOlderKey(ports, nodes, gate, own)).length === 0;
+  }
+
   async function recoverSession(credential: Credential, password = ''): Promise<RecoveryOutcome> {
     const nodes = await findNodes('未配置门限网络，无法登录');
     const gate = await credential.openGate('read');
@@ -165,7 +178,8 @@ export function createRecovery(ports: RecoveryPorts) {
         // The backup of a revoked or unregistered identity isn't deleted here: the store may be
         // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
-        return did === unfinished ? null : 'unregistered';
+        const isOwn = did === unfinished || (await isUnfinished(credential, nodes, gate));
+        return isOwn ? null : 'unregistered';
       }
       forgetReadGate(credential.index);
       // The identity exists, so its creation only seemed to fail. If the store ever denies that, the
