@@ -2,8 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { nowMonotonic } from '@/lib/monotonic-clock';
-import { growingPause } from '@/lib/wait';
+import { createGrowingRests } from '@/lib/growing-rests';
 import type {
   ChatMessage,
   Conversation,
@@ -50,16 +49,7 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
    * Texts that are missing although they were sent again. Every receipt covers them, and searching
    * for one takes seconds and many requests, so they are looked for less and less often.
    */
-  const resting = new Map<MessageRowId, { looks: number; until: number }>();
-
-  const isResting = ({ id }: ChatMessage): boolean =>
-    (resting.get(id)?.until ?? 0) > nowMonotonic();
-
-  function rest(id: MessageRowId): void {
-    const { looks } = resting.get(id) ?? { looks: 0 };
-    const ms = growingPause(looks, FIRST_REST_MS, LONGEST_REST_MS);
-    resting.set(id, { looks: looks + 1, until: nowMonotonic() + ms });
-  }
+  const missing = createGrowingRests<MessageRowId>(FIRST_REST_MS, LONGEST_REST_MS);
 
   /** The message as it is now. Undefined if it was deleted, or another identity has signed in. */
   async function currentOf(owner: Did | null, conversationId: string, id: MessageRowId) {
@@ -77,7 +67,7 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
     const { did, groupId, kind } = conversation;
     const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
     // A server could otherwise make this phone send the text for ever, by denying that it has it.
-    if (sentAgain) return rest(id);
+    if (sentAgain) return missing.beginRest(id);
     if (!send || !order) return;
     trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
     const text = kind === 'privacy' ? sourceTextOf(message) : message.text;
@@ -86,7 +76,7 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
   }
 
   return {
-    /** Returns the ids of those own messages that a relay has lost, and sends them again. */
+    /** Sends those own messages again that a relay has lost, and returns their ids. */
     async repairLost(
       conversation: Conversation,
       messages: readonly ChatMessage[],
@@ -95,8 +85,8 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
       const owner = state.ownerDid;
       const find = ports.finder();
       if (!find) throw new Error('the relay service is not running');
-      const missing = messages.filter(isResting);
-      const others = messages.filter((message) => !missing.includes(message));
+      const resting = messages.filter(({ id }) => missing.restLeftMs(id) > 0);
+      const others = messages.filter((message) => !resting.includes(message));
       const orders = others.flatMap(({ order }) => order ?? []);
       const found = new Set(await find(conversation, orders, arrived));
       const lost = others.filter(({ order }) => order && found.has(order));
@@ -105,7 +95,7 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
         const repair = message && sendAgain(conversation, message);
         await repair?.catch(logFailure('[chat] lost text not sent again:'));
       }
-      return new Set([...missing, ...lost].map(({ id }) => id));
+      return new Set([...resting, ...lost].map(({ id }) => id));
     },
   };
 }

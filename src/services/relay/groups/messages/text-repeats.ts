@@ -1,8 +1,8 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { logFailure } from '@/lib/errors';
-import { nowMonotonic } from '@/lib/monotonic-clock';
+import { createGrowingRests } from '@/lib/growing-rests';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { growingPause, pause } from '@/lib/wait';
+import { pause } from '@/lib/wait';
 import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import {
@@ -37,8 +37,8 @@ interface TextRepeatsPorts extends Pick<GroupFlowPorts, 'account' | 'chats'> {
 export function createTextRepeats(ports: TextRepeatsPorts) {
   const { account, chats, repeatText, repeatPrivacyText } = ports;
   const runs = createSharedRuns<void>();
-  /** How often texts of each group were sent again, and until when no more are. */
-  const rests = new Map<string, { times: number; until: number }>();
+  /** The groups whose texts were sent again, and can't be sent once more yet. */
+  const { restLeftMs, beginRest } = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
 
   const conversationOf = (groupId: string): Conversation | undefined =>
     chats.getConversation(chats.conversationIdForGroup(groupId) ?? '');
@@ -67,8 +67,8 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
   /** Finds texts that were lost, and waits until the group's texts may be sent again. */
   async function findRested({ did }: DeviceSession, groupId: string) {
     const lost = await findLostTexts(did, groupId);
-    const ms = (rests.get(groupId)?.until ?? 0) - nowMonotonic();
-    if (lost.length === 0 || ms <= 0) return lost;
+    const ms = restLeftMs(groupId);
+    if (lost.length === 0 || ms === 0) return lost;
     await pause(ms);
     // The key may have changed meanwhile.
     return findLostTexts(did, groupId);
@@ -89,10 +89,7 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
       console.log(`[group] sent ${texts.length} texts again group=${groupId.slice(0, 8)}`);
       await forgetLostTexts(did, groupId, stretch);
     }
-    if (lost.length === 0) return;
-    const { times } = rests.get(groupId) ?? { times: 0 };
-    const until = nowMonotonic() + growingPause(times, FIRST_REST_MS, LONGEST_REST_MS);
-    rests.set(groupId, { times: times + 1, until });
+    if (lost.length > 0) beginRest(groupId);
   }
 
   /** Never fails: texts that can't be sent now are sent after the group's next pull. */
