@@ -1,4 +1,5 @@
 import { messageOf } from '@/lib/errors';
+import { LEFTWARD, RIGHTWARD } from '@/lib/letter-directions';
 import { SOURCE_LOCALE } from './locales';
 
 /** Maps the Chinese text in the code to its translation. Both contain the same `{placeholders}`. */
@@ -125,10 +126,6 @@ export function createI18n({ resolve, sync, ...ports }: I18nPorts) {
  */
 const forOne = (text: string, params: TextParams): string =>
   text.replace(/\{(\w+)\}/g, (placeholder, name) => (params[name] === 1 ? '1' : placeholder));
-
-/** Letters that are written from right to left, such as Arabic ones. */
-const LEFTWARD = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC]/;
-const RIGHTWARD = /[^\P{L}\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC]/u;
 
 /**
  * A name whose letters run against the text would take the numbers beside it along: in Arabic,

@@ -1,15 +1,9 @@
-import {
-  type ComponentProps,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { splitGraphemes } from '@/lib/graphemes';
 import { AppText } from './app-text';
 import type * as Phones from './middle-cut-text';
+import { useFit } from './use-fit.web';
 
 /** Browsers may draw a text wider than they measure it, by up to this many pixels. */
 const ROUNDING = 0.5;
@@ -40,20 +34,14 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
     const element = whole.current as unknown as HTMLElement | null;
     if (element) setShorter(shortened(children, element, highlight));
   }
-  useLayoutEffect(fit, [children]);
-  // The text's width changes when its font has been loaded.
-  const fitAgain = useEffectEvent(fit);
-  useEffect(() => {
-    const refit = () => fitAgain();
-    document.fonts.addEventListener('loadingdone', refit);
-    return () => document.fonts.removeEventListener('loadingdone', refit);
-  }, []);
+  useFit(fit, children);
 
   return (
     <View style={styles.line}>
       <AppText
         raw
         ref={whole}
+        ellipsizeMode="clip"
         numberOfLines={1}
         onLayout={fit}
         style={[style, styles.whole, shorter !== null && styles.invisible]}
@@ -61,7 +49,13 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
         {render(children)}
       </AppText>
       {shorter !== null && (
-        <AppText raw aria-hidden numberOfLines={1} style={[style, styles.shorter]}>
+        <AppText
+          raw
+          aria-hidden
+          ellipsizeMode="clip"
+          numberOfLines={1}
+          style={[style, styles.shorter]}
+        >
           {render(shorter.start)}
           {/*
            * The spare pixels are put around the dots. At the end of the line they would look like a
