@@ -886,7 +886,7 @@ export default {
   'Google 账号': 'Google-Konto',
   '使用 Google 账号创建': 'Mit Google registrieren',
   '使用 Google 账号登录': 'Mit Google anmelden',
-  'Kelbo 翻译': 'Kelbo Übersetzung',
+  'Kelbo 翻译': 'Kelbo-Übersetzung',
   '使用生物识别解锁': 'Biometrisch entsperren',
   '修改应用锁密码': 'Passwort ändern',
   '尝试次数过多，请稍后再试': 'Zu viele Versuche. Bitte später erneut versuchen',

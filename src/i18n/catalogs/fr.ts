@@ -772,7 +772,7 @@ export default {
   '应用锁': "Verrouillage de l'app",
   '英语': 'anglais',
   '永不过期': "N'expire jamais",
-  '永久': 'Définitivement',
+  '永久': 'Permanent',
   '永久禁言': 'En sourdine définitivement',
   '用户名': "Nom d'utilisateur",
   '用户名已保存': "Nom d'utilisateur enregistré",
