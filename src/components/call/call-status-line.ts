@@ -4,7 +4,7 @@ import { CallText, callOutcomeText } from '@/services/call/view/call-texts';
 
 interface Shown {
   call: Pick<CallState, 'phase' | 'accepting' | 'peerSlow' | 'mediaType'>;
-  outcome: Pick<CallOutcome, 'result' | 'connectionFailed'> | null;
+  outcome: Pick<CallOutcome, 'result' | 'connectionFailed' | 'deactivated'> | null;
   /** Whether the screen shows the button for answering. */
   isChoice: boolean;
 }
@@ -15,6 +15,7 @@ interface Shown {
  */
 export function callStatusLine({ call, outcome, isChoice }: Shown): string | undefined {
   if (outcome?.connectionFailed) return CallText.connectionFailed;
+  if (outcome?.deactivated) return CallText.deactivated;
   if (outcome) return callOutcomeText(outcome.result);
   if (isChoice) return call.mediaType === 'video' ? CallText.incomingVideo : CallText.incomingVoice;
   if (call.phase === 'calling') return CallText.outgoing;

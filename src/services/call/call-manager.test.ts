@@ -93,6 +93,11 @@ test.each<[string, (call: ReturnType<typeof setUpManager>) => void, Outcome]>([
     { result: 'failed' },
   ],
   [
+    'the other side has deactivated their identity',
+    ({ signaling }) => signaling.invite.mockRejectedValue(new CodedError('ERR_DID_REVOKED', 'x')),
+    { result: 'failed', lastError: 'peer_deactivated' },
+  ],
+  [
     'the other side takes no calls from this one',
     ({ signaling }) =>
       signaling.invite.mockRejectedValue(new CodedError('X', 'refused: ERR_CALL_NOT_ALLOWED')),

@@ -1,7 +1,7 @@
 import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
-import { isConnectionFailedReason } from '@/services/call/view/call-texts';
+import { isConnectionFailedReason, isDeactivatedReason } from '@/services/call/view/call-texts';
 import { HEALTHY_CALL } from '@/services/call-media/network-health';
 import type { CallCamera } from './call-camera';
 import type { CallDevices } from './call-devices';
@@ -52,6 +52,9 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
     const { peerDid, mediaType, isCaller } = before;
     if (isConnectionFailedReason(lastError)) {
       return { result: 'failed', connectionFailed: true, peerDid, mediaType };
+    }
+    if (isDeactivatedReason(lastError)) {
+      return { result: 'failed', deactivated: true, peerDid, mediaType };
     }
     return isCaller && isFailure(ended) ? { result: ended, peerDid, mediaType } : null;
   }

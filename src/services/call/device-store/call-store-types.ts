@@ -20,6 +20,8 @@ export interface CallOutcome {
   peerDid: Did;
   mediaType: CallMediaType;
   connectionFailed?: true;
+  /** Whether the person who was called has deactivated their identity. */
+  deactivated?: true;
 }
 
 /** How the code that runs the calls reads the call store and reports to it. */

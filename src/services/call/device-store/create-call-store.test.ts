@@ -154,6 +154,7 @@ test.each([
   ['answered', true, {}, null],
   ['busy', false, {}, null],
   ['failed', false, { lastError: 'connect_timeout' }, { result: 'failed', connectionFailed: true }],
+  ['failed', true, { lastError: 'peer_deactivated' }, { result: 'failed', deactivated: true }],
 ] as const)('after "%s", told to the caller: %s, %o, the card says %o', async (...row) => {
   const [result, isCaller, reason, card] = row;
   const { store, actions, hosts, change, end } = await setUp();

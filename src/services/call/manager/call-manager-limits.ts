@@ -33,6 +33,8 @@ export const SEEN_EVENTS_CAPACITY = 512;
 /** The `lastError` of calls that couldn't be connected in time. */
 export const CALL_CONNECT_TIMEOUT_REASON = 'connect_timeout';
 export const SFU_UNREACHABLE_REASON = 'sfu_unreachable';
+/** The `lastError` of calls to an identity that is deactivated. */
+const PEER_DEACTIVATED_REASON = 'peer_deactivated';
 
 export class SfuUnreachableError extends Error {
   override name = 'SfuUnreachableError';
@@ -46,15 +48,17 @@ export class SfuUnreachableError extends Error {
 }
 
 /**
- * The text for the call's `lastError` if the media server was unreachable. Undefined for other
- * errors.
+ * The text for the call's `lastError` if the peer's identity is deactivated or the media server was
+ * unreachable. Undefined for other errors.
  */
-export const unreachableReason = (error: unknown): string | undefined =>
-  error instanceof SfuUnreachableError ||
-  // The meeting's channel was closed, lost its connection, or got no answer in time.
-  ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
+export function unreachableReason(error: unknown): string | undefined {
+  if (hasCode(error, 'ERR_DID_REVOKED')) return PEER_DEACTIVATED_REASON;
+  return error instanceof SfuUnreachableError ||
+    // The meeting's channel was closed, lost its connection, or got no answer in time.
+    ['TIMEOUT', 'DISCONNECTED', 'CLOSED'].some((code) => hasCode(error, code))
     ? SFU_UNREACHABLE_REASON
     : undefined;
+}
 
 /**
  * How many invites of one caller are checked at once. Each check needs a connection to a server

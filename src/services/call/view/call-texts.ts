@@ -13,6 +13,7 @@ export const CallText = {
   noAnswer: '无人接听',
   failed: '未接通',
   connectionFailed: '呼叫失败',
+  deactivated: '该账号已注销',
   connecting: '接通中...',
   rejected: '已拒接',
   retry: '重拨',
@@ -37,6 +38,10 @@ export const callOutcomeText = (result: CallOutcome['result']): string => OUTCOM
 /** Whether this `lastError` means that the two sides couldn't be connected. */
 export const isConnectionFailedReason = (lastError: string | undefined): boolean =>
   lastError === 'connect_timeout' || lastError === 'sfu_unreachable';
+
+/** Whether this `lastError` means that the person who was called has deactivated their identity. */
+export const isDeactivatedReason = (lastError: string | undefined): boolean =>
+  lastError === 'peer_deactivated';
 
 /** Minutes and seconds, with hours if the call is longer than one hour. */
 export function formatCallDuration(ms: number): string {
