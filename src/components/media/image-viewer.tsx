@@ -32,7 +32,7 @@ export interface ImageViewerPage {
   previewUri?: string;
   onPreviewError?: () => void;
   onError?: () => void;
-  failed?: boolean;
+  failed?: boolean | 'forever';
   /** Progress of the download, from 0 to 1. */
   progress?: number;
   /** Starts the download, or restarts it after a failure. */

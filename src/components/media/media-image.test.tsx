@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { canonicalDid } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 import {
   imageOnDevice,
@@ -71,6 +72,19 @@ test('a picture that is on the phone is drawn with its row', async () => {
   const page = await render(picture);
   expect(page.getByRole('button', { name: '图片' }).query()).not.toBeNull();
   expect(resolveImageUri).not.toHaveBeenCalled();
+});
+
+test('a picture with too many pixels says so, and is not fetched again', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const fetched = vi.mocked(resolveImageUri);
+  const page = await render(picture);
+  fetched.mockRejectedValue(new CodedError('ERR_IMAGE_PIXELS'));
+  await page.getByRole('button', { name: '下载' }).click();
+  await expect.element(page.getByText('无法显示此内容')).toBeVisible();
+  expect(page.getByRole('button', { name: '重试' }).query()).toBeNull();
+  fetched.mockClear();
+  await page.getByRole('button').click();
+  expect(fetched).not.toHaveBeenCalled();
 });
 
 test('what is no picture is thrown away and fetched anew', async () => {

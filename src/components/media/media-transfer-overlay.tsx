@@ -4,12 +4,13 @@ import { IconCloseThin20, IconSave24 } from '@/components/icons';
 import { FailBang } from '@/components/message/fail-bang';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import { C, R } from '@/theme/tokens';
+import { C, R, T } from '@/theme/tokens';
 
 interface Props {
   /** Progress of the transfer, from 0 to 1. */
   progress?: number;
-  failed?: boolean;
+  /** "forever" if another attempt won't help. */
+  failed?: boolean | 'forever';
   onRetry?: () => void;
   /**
    * Whether the picture below can still be opened after a failure. If not, a press anywhere on it
@@ -37,6 +38,13 @@ export function MediaTransferOverlay({
   onLongPress,
 }: Props) {
   const t = useT();
+  if (failed === 'forever') {
+    return (
+      <Layer shade={0.28}>
+        <AppText style={styles.undrawable}>无法显示此内容</AppText>
+      </Layer>
+    );
+  }
   if (failed) {
     const mark = (
       <>
@@ -122,6 +130,7 @@ const styles = StyleSheet.create({
   disc: { alignItems: 'center', borderRadius: R.pill, justifyContent: 'center' },
   failedDisc: { backgroundColor: C.danger, height: 40, width: 40 },
   retry: { color: C.white, fontSize: 11, lineHeight: 13.2 },
+  undrawable: { ...T.caption, color: C.white, pointerEvents: 'none', textAlign: 'center' },
   cancelDisc: {
     backgroundColor: 'rgba(0,0,0,0.3)',
     borderColor: 'rgba(255,255,255,0.9)',

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import {
   imageOnDevice,
@@ -15,7 +15,8 @@ import { identityContext } from '@/state/identity-context';
 export interface DecryptedMediaState {
   /** Address of the decrypted picture. */
   uri: string | null;
-  failed: boolean;
+  /** "forever" if the picture can't be drawn, so that another attempt won't help. */
+  failed: boolean | 'forever';
   /** Progress of the download, from 0 to 0.99. */
   progress?: number;
   /** Downloads the picture, even if `autoDownload` is false. */
@@ -103,7 +104,7 @@ export function useDecryptedMedia(
       load().catch((error) => {
         if (signal.aborted) return;
         logFailure('[image] load_failed', { sha: sha256.slice(0, 12) })(error);
-        report({ failed: true });
+        report({ failed: hasCode(error, 'ERR_IMAGE_PIXELS') ? 'forever' : true });
       });
     }
     return () => {

@@ -64,7 +64,7 @@ export function MediaImageTile({
   const isRemote = !!item.ref?.sha256;
 
   function press(): void {
-    if (progress !== undefined) return;
+    if (progress !== undefined || failed === 'forever') return;
     if (uri) onOpen(uri);
     else if (!sharedDownload) {
       if (thumbnail.failed) thumbnail.retry();
