@@ -6,11 +6,12 @@ import { hasCode } from '@/lib/errors';
  */
 export const NO_NEW_KEY = 'ERR_GROUP_KEY_OWED';
 
-/**
- * Tells the group's owner that a member couldn't be removed, or was removed but the group has no
- * new key yet.
- */
-export const removalFailure = (error: unknown): string =>
-  hasCode(error, NO_NEW_KEY)
-    ? '已移出群聊。群聊的加密更新完成后，新消息才会发出。'
+/** Tells the group's owner how far the removal of a member has come before it failed. */
+export function removalFailure(error: unknown): string {
+  if (hasCode(error, NO_NEW_KEY)) {
+    return '已移出群聊。群聊的加密更新完成后，新消息才会发出。';
+  }
+  return hasCode(error, 'ERR_ONLY_LINK_ENDED')
+    ? '移出失败，请重试。原邀请链接已失效。'
     : '移出失败,请重试';
+}

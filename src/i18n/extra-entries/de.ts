@@ -143,6 +143,8 @@ export default {
   无法显示此内容: 'Das kann nicht angezeigt werden',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Aus der Gruppe entfernt. Neue Nachrichten gehen erst hinaus, wenn die Verschlüsselung der Gruppe erneuert ist.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Entfernen fehlgeschlagen. Bitte erneut versuchen. Der bisherige Einladungslink ist schon ungültig.',
   '主持人已将你静音，并关闭了你的摄像头':
     'Der Host hat dich stummgeschaltet und deine Kamera ausgeschaltet',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':

@@ -136,6 +136,8 @@ export default {
   无法显示此内容: "This can't be shown",
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     "Removed from the group. New messages will go out once the group's encryption has been renewed.",
+  '移出失败，请重试。原邀请链接已失效。':
+    "Couldn't remove. Please try again. The previous invite link no longer works.",
   '主持人已将你静音，并关闭了你的摄像头': 'The host muted you and turned off your camera',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     "They won't see any later messages. But anybody who has an invite link can join again, unless you turn on “{setting}”.",

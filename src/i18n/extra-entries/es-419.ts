@@ -140,6 +140,8 @@ export default {
   无法显示此内容: 'No se puede mostrar este contenido',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Se quitó del grupo. Los mensajes nuevos se enviarán cuando se haya renovado el cifrado del grupo.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'No se pudo quitar. Inténtalo de nuevo. El enlace de invitación anterior ya no funciona.',
   '主持人已将你静音，并关闭了你的摄像头': 'El anfitrión te silenció y desactivó tu cámara',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'No verá los mensajes posteriores. Pero quien tenga un enlace de invitación puede volver a unirse, a menos que actives “{setting}”.',

@@ -139,6 +139,8 @@ export default {
   无法显示此内容: 'Impossible d’afficher ce contenu',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Retiré du groupe. Les nouveaux messages partiront une fois le chiffrement du groupe renouvelé.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Échec du retrait. Réessayez. L’ancien lien d’invitation ne fonctionne déjà plus.',
   '主持人已将你静音，并关闭了你的摄像头': "L'hôte vous a mis en sourdine et a coupé votre caméra",
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Cette personne ne verra pas les messages suivants. Mais quiconque a un lien d’invitation peut revenir, sauf si vous activez « {setting} ».',

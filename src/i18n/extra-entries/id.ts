@@ -137,6 +137,8 @@ export default {
   无法显示此内容: 'Konten ini tidak dapat ditampilkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan dari grup. Pesan baru akan dikirim setelah enkripsi grup diperbarui.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Gagal mengeluarkan. Coba lagi. Tautan undangan sebelumnya sudah tidak berlaku.',
   '主持人已将你静音，并关闭了你的摄像头': 'Host membisukanmu dan mematikan kameramu',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Mereka tidak akan bisa melihat pesan berikutnya. Namun siapa pun yang punya tautan undangan bisa bergabung lagi, kecuali Anda mengaktifkan “{setting}”.',

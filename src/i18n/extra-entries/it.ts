@@ -138,6 +138,8 @@ export default {
   无法显示此内容: 'Impossibile mostrare questo contenuto',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Rimosso dal gruppo. I nuovi messaggi partiranno quando la crittografia del gruppo sarà stata rinnovata.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Rimozione non riuscita. Riprova. Il link di invito precedente non funziona più.',
   '主持人已将你静音，并关闭了你的摄像头':
     "L'host ti ha silenziato e ha disattivato la tua fotocamera",
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':

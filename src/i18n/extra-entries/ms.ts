@@ -138,6 +138,8 @@ export default {
   无法显示此内容: 'Kandungan ini tidak dapat dipaparkan',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Dikeluarkan daripada kumpulan. Mesej baharu akan dihantar selepas penyulitan kumpulan diperbaharui.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Gagal membuang. Cuba lagi. Pautan jemputan sebelumnya tidak lagi berfungsi.',
   '主持人已将你静音，并关闭了你的摄像头': 'Hos telah membisukan anda dan mematikan kamera anda',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Mereka tidak akan melihat mesej seterusnya. Tetapi sesiapa yang ada pautan jemputan boleh menyertai semula, kecuali anda menghidupkan “{setting}”.',

@@ -139,6 +139,8 @@ export default {
   无法显示此内容: 'Não é possível mostrar este conteúdo',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Removido do grupo. As novas mensagens serão enviadas quando a criptografia do grupo for renovada.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Não foi possível remover. Tente de novo. O link de convite anterior já não funciona.',
   '主持人已将你静音，并关闭了你的摄像头': 'O anfitrião silenciou você e desligou sua câmera',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Essa pessoa não verá as mensagens enviadas depois disso. Mas quem tem um link de convite pode entrar de novo, a menos que você ative “{setting}”.',

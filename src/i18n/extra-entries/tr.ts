@@ -136,6 +136,8 @@ export default {
   无法显示此内容: 'Bu içerik gösterilemiyor',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Gruptan çıkarıldı. Yeni mesajlar, grubun şifrelemesi yenilenince gönderilecek.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Çıkarılamadı. Tekrar deneyin. Önceki davet bağlantısı artık geçersiz.',
   '主持人已将你静音，并关闭了你的摄像头': 'Toplantı sahibi sesinizi ve kameranızı kapattı',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Çıkarılan kişi sonraki mesajları göremez. Ancak “{setting}” seçeneğini açmazsanız davet bağlantısı olan herkes yeniden katılabilir.',

@@ -136,6 +136,8 @@ export default {
   无法显示此内容: 'Không thể hiển thị nội dung này',
   '已移出群聊。群聊的加密更新完成后，新消息才会发出。':
     'Đã xóa khỏi nhóm. Tin nhắn mới sẽ được gửi sau khi mã hóa của nhóm được làm mới.',
+  '移出失败，请重试。原邀请链接已失效。':
+    'Không xóa được. Vui lòng thử lại. Liên kết mời trước đó không còn hoạt động.',
   '主持人已将你静音，并关闭了你的摄像头': 'Chủ trì đã tắt tiếng và tắt camera của bạn',
   '移出后对方将无法查看后续消息。但有邀请链接的人可以再次加入，除非你开启“{setting}”。':
     'Họ sẽ không xem được các tin nhắn sau đó. Nhưng ai có liên kết mời đều có thể tham gia lại, trừ khi bạn bật “{setting}”.',

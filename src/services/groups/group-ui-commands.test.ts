@@ -33,7 +33,8 @@ function setUp({ keyStep = true } = {}) {
     ...{ groups, relay, endPrivateLink },
     keyStep: () => keyStep,
   });
-  return { groups, endPrivateLink, steps, ...commands };
+  const { kickAndRotatePrivacyGroup } = relay;
+  return { groups, endPrivateLink, kickAndRotatePrivacyGroup, steps, ...commands };
 }
 
 test('whoever is let in gets keys, and whoever has to go shares none of the next', async () => {
@@ -77,7 +78,7 @@ test('where keys aren’t stepped, newcomers get the current one', async () => {
 });
 
 test('nobody is removed from a private group while its old link would let them in again', async () => {
-  const { steps, endPrivateLink, removePrivateMember } = setUp();
+  const { steps, endPrivateLink, kickAndRotatePrivacyGroup, removePrivateMember } = setUp();
   const group = { groupId: 'g', selfDid: BEN, name: 'Masks' };
   endPrivateLink.mockRejectedValueOnce(new Error('offline'));
   await expect(removePrivateMember(group, 'cat')).rejects.toThrow('offline');
@@ -87,4 +88,8 @@ test('nobody is removed from a private group while its old link would let them i
     ['end link', group],
     ['remove', 'g', 'cat'],
   ]);
+  kickAndRotatePrivacyGroup.mockRejectedValueOnce(new Error('offline'));
+  await expect(removePrivateMember(group, 'cat')).rejects.toThrow(
+    expect.objectContaining({ code: 'ERR_ONLY_LINK_ENDED' }),
+  );
 });

@@ -1,6 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { relayService } from '@/services/relay/relay-service';
 import { endPrivateLink } from './invites/group-invite-loader';
 import * as normalGroups from './normal/normal-group-service';
@@ -77,14 +77,19 @@ export function createGroupUiCommands({
     /**
      * Removes a member of a private group, who is known by `signPub`. The group's link is replaced,
      * because nobody would notice if that person came back by it. That comes first: if the app ends
-     * in between, the member is still there, and can be removed again.
+     * in between, the member is still there, and can be removed again. Fails with the code
+     * `ERR_ONLY_LINK_ENDED` if only that was done.
      */
     async removePrivateMember(
       group: Parameters<typeof endPrivateLink>[0],
       signPub: string,
     ): Promise<void> {
       await endPrivateLink(group);
-      await relay.kickAndRotatePrivacyGroup(group.groupId, signPub);
+      await relay.kickAndRotatePrivacyGroup(group.groupId, signPub).catch((error) => {
+        // The member is removed, and only the group's new key is missing.
+        if (hasCode(error, 'ERR_GROUP_KEY_OWED')) throw error;
+        throw new CodedError('ERR_ONLY_LINK_ENDED', messageOf(error));
+      });
     },
   };
 }

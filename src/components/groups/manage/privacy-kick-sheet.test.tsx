@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type RenderResult, render } from 'vitest-browser-react';
 import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
 import { FAILURE } from '@/hooks/use-toast';
+import { CodedError } from '@/lib/errors';
 import { PrivacyKickSheet } from './privacy-kick-sheet';
 
 const member = { signPub: 'c'.repeat(64), pseudonym: 'gblpk' };
@@ -51,6 +52,12 @@ test.each([
     'a removal that fails says so',
     () => Promise.reject(new Error('offline')),
     ['移出失败,请重试', FAILURE],
+    0,
+  ],
+  [
+    'a removal that has only ended the link says so',
+    () => Promise.reject(new CodedError('ERR_ONLY_LINK_ENDED')),
+    ['移出失败，请重试。原邀请链接已失效。', FAILURE],
     0,
   ],
 ])('%s', async (_name, remove, toast, counts) => {

@@ -14,6 +14,7 @@ import type { GroupRecord } from '@/services/groups/requests/group-types';
 import { assertInviteExpirySession } from '@/services/groups/requests/invite-expiry';
 import type { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
 import type * as privacyRequests from '@/services/groups/requests/privacy-invite-requests';
+import type { ServiceError } from '@/services/http/service-error';
 import type { requireSession } from '@/services/store/signed-request';
 import { groupInviteError } from './invite-errors';
 
@@ -222,8 +223,16 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     },
 
     /** Makes the link of a private group useless for everybody who has it. */
-    endPrivateLink: (request: Omit<GroupInviteRequest, 'isPrivate'>): Promise<void> =>
-      renewPrivate({ ...request, isPrivate: true }, new AbortController().signal),
+    async endPrivateLink(request: Omit<GroupInviteRequest, 'isPrivate'>): Promise<void> {
+      const renew = () =>
+        renewPrivate({ ...request, isPrivate: true }, new AbortController().signal);
+      // If two devices of the owner do this at once, the store refuses one of them, which has to read
+      // the link's version again.
+      await renew().catch((error: ServiceError) => {
+        if (error.status === undefined) throw error;
+        return renew();
+      });
+    },
   };
 }
 

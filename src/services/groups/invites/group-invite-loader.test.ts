@@ -66,6 +66,13 @@ test.each([
   await expect(late).rejects.toThrow('ERR_INVITE_VERSION_CHANGED');
 });
 
+test('two devices may end the link of a private group at once', async () => {
+  const group = await annsGroup(true);
+  const end = () => ann.loader.endPrivateLink(group);
+  await Promise.all([end(), end()]);
+  expect(await ann.loader.loadGroupInvite(group, signal)).toMatchObject({ ver: 3 });
+});
+
 test('a new phone signs the link of a private group again, just as it was', async () => {
   const group = await annsGroup(true);
   const { link } = await ann.loader.loadGroupInvite(group, signal);
