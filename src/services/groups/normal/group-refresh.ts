@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
+import { pause } from '@/lib/wait';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
 import { notePastRemovals } from '@/services/groups/keys/past-removals';
@@ -22,6 +23,8 @@ import { baselineAnnouncedJoins } from './announced-joins';
  * and the one that answers may not have the newest change yet.
  */
 const LISTED_AFTER_MS = 10_000;
+/** After this pause, the store is asked again whether somebody who has just joined is a member. */
+const ASK_AGAIN_MS = 3000;
 
 export interface GroupRefreshPorts {
   authSnapshot: IdentityContext['authSnapshot'];
@@ -173,7 +176,7 @@ export function createGroupRefresh(ports: GroupRefreshPorts) {
       if (isListOld && !group?.dissolved) return UNKNOWN;
       const isForgotten = !!group?.dissolved && held?.role === 'member' && !own;
       if (group && (isRefused || isForgotten || (own && own.status !== 'active'))) {
-        const status = own?.status ?? (await askStatus(groupId, selfDid));
+        const status = own?.status ?? (await askStatus(groupId, selfDid, isNew));
         if (!status || !isCurrent()) return UNKNOWN;
         if (status !== 'active') {
           if (held) void lose(groupId);
@@ -210,14 +213,22 @@ const GONE: MembershipVerdict = { verdict: 'gone' };
 
 /**
  * Asks the store whether the identity is a member of the group. Undefined if the store can't be
- * reached.
+ * reached. If the identity has just joined, a server of the store may not know it yet.
  */
-async function askStatus(groupId: string, did: Did): Promise<MemberStatus | undefined> {
+async function askStatus(
+  groupId: string,
+  did: Did,
+  isNew: boolean,
+): Promise<MemberStatus | undefined> {
   const answer = await checkGroupMember(groupId, did).catch(
     logFailure('[group-exit] Member status unavailable:'),
   );
   if (!answer) return undefined;
   if (answer.isMember) return 'active';
+  if (isNew) {
+    await pause(ASK_AGAIN_MS);
+    return askStatus(groupId, did, false);
+  }
   return answer.status === 'left' ? 'left' : 'removed';
 }
 

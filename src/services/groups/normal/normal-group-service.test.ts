@@ -77,9 +77,11 @@ async function bensGroup(confirmJoin = false): Promise<{ groupId: string; wire: 
   return { groupId, wire };
 }
 
-async function annJoins() {
+/** Ann joins a group of Ben's. Usually that was some time ago. */
+async function annJoins(joinedAt = 1) {
   const group = await bensGroup();
   await ann.service.joinGroupByInvite(group.groupId, 1);
+  ann.groups.upsertMyGroup({ groupId: group.groupId, role: 'member', joinedAt });
   await ann.keys.putGroupKey(ann.did, group.groupId, 1, new Uint8Array(32));
   return group;
 }
@@ -259,8 +261,8 @@ test('whoever joined stays a member when the rest of the joining fails', async (
   expect((await ann.service.refreshGroupState(groupId, ann.did)).verdict).toBe('member');
 });
 
-test('a list of members from just before the joining takes nobody out of the group', async () => {
-  const { groupId } = await annJoins();
+test('a server of the store that is behind takes no newcomer out of the group', async () => {
+  const { groupId } = await annJoins(Date.now());
   const isOther = (member: object) => !JSON.stringify(member).includes(base64(ann.did.slice(7)));
   const end = network.lie('/groups/members/list', ({ members = [], ...reply }) => ({
     ...reply,
@@ -270,6 +272,20 @@ test('a list of members from just before the joining takes nobody out of the gro
   expect(await verdict()).toBe('unknown');
   end();
   expect(await verdict()).toBe('member');
+
+  let isBehind = true;
+  const reach = globalThis.fetch;
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    const path = String(request[0]);
+    if (path.endsWith('/groups/members/list')) {
+      return Response.json({ error: { code: 'ERR_NOT_MEMBER' } }, { status: 403 });
+    }
+    if (!isBehind || !path.endsWith('/groups/members/check')) return reach(...request);
+    isBehind = false;
+    return Response.json({ isMember: false, status: 'MEMBER_STATUS_REMOVED' });
+  });
+  expect(await verdict().finally(() => vi.stubGlobal('fetch', reach))).toBe('unknown');
+  expect(isBehind).toBe(false);
 });
 
 test('a group whose chat was deleted is in the list again for whoever joins it anew', async () => {
