@@ -81,10 +81,12 @@ test('two hear and see each other, also after one has left and come back', async
 });
 
 test('four receive each other, and a fifth, who needs more sections, receives them', async () => {
-  const { join } = await setUp();
+  const { connect, join } = await setUp();
   const four = await Promise.all(EVERYBODY.slice(0, 4).map((identity) => join(identity)));
   await allReceive(four);
-  const eve = await join('eve', { publishes: false });
+  // To Eve, all packets are like those that arrive before the answer that describes them.
+  const page = await openPage(hideSources);
+  const eve = await connect({ identity: 'eve', page }, { publishes: false });
   await Promise.all(four.map((sender) => receives(eve, sender)));
 });
 
@@ -129,6 +131,12 @@ test('only the right key decodes, and a new one takes over', async () => {
   await expect.poll(() => decodedOfNextPackets(bob, ann)).toMatchObject({ pictures: 0 });
   await Promise.all([setKeys(bob, 'second', 17), setKeys(cat, 'second', 17)]);
   await Promise.all([receives(bob, ann), receives(cat, ann)]);
+
+  // Frames that can't be decrypted must not end the decryption of those that can.
+  await setKeys(ann, 'wrong', 17);
+  await expect.poll(() => decodedOfNextPackets(bob, ann)).toEqual({ pictures: 0, sound: 0 });
+  await setKeys(ann, 'second', 17);
+  await receives(bob, ann);
 });
 
 test('if the encryption cannot be set up, nothing is sent', async () => {
@@ -245,6 +253,17 @@ test.each<[string, (write: Tickets['write']) => string]>([
 });
 
 const socketTo = (url: string, jwt: string) => new WebSocket(`${url}/rtc/v1?access_token=${jwt}`);
+
+/** Keeps from the page which source of packets belongs to which section of the answer. */
+const hideSources = (page: Page) =>
+  page.addInitScript(() => {
+    const connection = RTCPeerConnection.prototype;
+    const { setRemoteDescription } = connection;
+    connection.setRemoteDescription = function ({ type, sdp = '' }: RTCSessionDescriptionInit) {
+      const known = sdp.replace(/^a=ssrc:.*\r\n/gm, '');
+      return setRemoteDescription.call(this, { type, sdp: known });
+    };
+  });
 
 const eventsOf = ({ page }: Person) => page.evaluate(() => device.events);
 const viewOf = ({ page }: Person) => page.evaluate(() => device.view());
