@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { IDENTITY_SEARCH_MIN } from '@/lib/contacts/new-chat-items';
-import { canonicalDid, isValidDid } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { NameCard } from '@/services/name/name-gateway';
 import { searchGlobal } from '@/state/contacts';
@@ -27,7 +26,8 @@ export function useIdentitySearch(query: string) {
     if (!isLongEnough) return;
     let isCurrent = true;
     const timer = setTimeout(async () => {
-      const hits = await findIdentities(query.trim());
+      const failed = logFailure('[contact-add] 全局搜索失败:');
+      const hits = await searchGlobal(query.trim()).catch(failed);
       if (isCurrent) setAnswer({ query, hits });
     }, IDENTITY_SEARCH_DELAY_MS);
     return () => {
@@ -41,15 +41,4 @@ export function useIdentitySearch(query: string) {
     hasFailed: answer !== undefined && !answer.hits,
     isSearching: isLongEnough && answer?.query !== query,
   };
-}
-
-/**
- * The server's DIDs are converted to their canonical spelling. Otherwise a person would get a
- * second chat.
- */
-async function findIdentities(query: string): Promise<NameCard[] | undefined> {
-  const cards = await searchGlobal(query).catch(logFailure('[contact-add] 全局搜索失败:'));
-  return cards
-    ?.filter(({ did }) => isValidDid(did))
-    .map((card) => ({ ...card, did: canonicalDid(card.did) }));
 }

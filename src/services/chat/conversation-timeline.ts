@@ -1,5 +1,5 @@
 import type { MessageState } from '@/core/message-state';
-import { canonicalDid, type Did, isValidDid } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
 import { conversationById, conversationOfGroup } from '@/services/chat/messages/in-memory';
 import type { Conversation } from './chat-records';
@@ -47,9 +47,7 @@ export function createConversationTimeline(state: MessageState, ports: Conversat
       isBeingRemoved: removal.isBeingRemoved,
     }),
 
-    addConversation(peer: Did, name?: string): string {
-      // The conversation uses the canonical spelling of the DID, because relay messages always do.
-      const did = isValidDid(peer) ? canonicalDid(peer) : peer;
+    addConversation(did: Did, name?: string): string {
       const known = state.conversations.find((conversation) => conversation.did === did);
       if (known) return known.id;
 

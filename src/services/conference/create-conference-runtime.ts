@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { canonicalDid, type Did, didHex } from '@/lib/did';
+import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
@@ -109,7 +109,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
         instanceId: snapshot.instanceId,
         mms,
         generation: distributor.generation(),
-        hostDid: hexToBytes(didHex(canonicalDid(input.hostDid))),
+        hostDid: hexToBytes(didHex(input.hostDid)),
       };
     }
 
@@ -118,7 +118,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       relay.calls.warmInvite(did, { includeSelf: false });
 
       const startedAt = nowMonotonic();
-      const inviteWindow = await session.invite(canonicalDid(did));
+      const inviteWindow = await session.invite(did);
       const openedAt = nowMonotonic();
       const meeting = admission();
       if (!meeting) throw new Error('the meeting is over');

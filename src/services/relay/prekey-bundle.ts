@@ -1,5 +1,5 @@
 import { chatKeyDiagnostic } from '@/core/message-deps';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { type PreKeyBundle, verifyPreKeyBundle } from '@/services/crypto';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToHex } from '@/services/store/bytes';
@@ -31,7 +31,6 @@ export interface StorePreKeyBundle {
 export async function getPrekeyBundle(
   did: Did,
 ): Promise<{ accountIkPub: string; devices: PreKeyBundle[] }> {
-  const subject = canonicalDid(did);
   const reply = await postProto<{ accountIkPub: string; devices: StorePreKeyBundle[] }>(
     await resolveStoreForDid(did),
     '/v1/users/prekey-bundle',
@@ -48,7 +47,7 @@ export async function getPrekeyBundle(
   if (bundles.length > 0 && (await isFalseForOwn(did, accountIkPub))) {
     return { accountIkPub, devices: [] };
   }
-  const devices = bundles.filter((bundle) => verifyPreKeyBundle(bundle, accountIkPub, subject));
+  const devices = bundles.filter((bundle) => verifyPreKeyBundle(bundle, accountIkPub, did));
   return { accountIkPub, devices };
 }
 

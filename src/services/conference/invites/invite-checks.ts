@@ -1,5 +1,5 @@
 import { equalBytes } from '@noble/curves/utils.js';
-import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { currentCallState } from '@/services/call/device-store/call-store';
@@ -184,8 +184,8 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
 /** Checks whether the invite is complete, not expired, and made by its sender for this user. */
 function checkWindow({ invite, inviterDid, account }: Arrival, now: number) {
   const { sfuApiUrl, instanceId, inviteWindow: window } = invite;
-  const inviterOk = window?.inviter?.did === canonicalDid(inviterDid);
-  const inviteeOk = window?.inviteeDids.includes(canonicalDid(account)) ?? false;
+  const inviterOk = window?.inviter?.did === inviterDid;
+  const inviteeOk = window?.inviteeDids.includes(account) ?? false;
   const expired = window !== undefined && now > Number(window.deadlineMs);
   const isWhole =
     !!sfuApiUrl && instanceId?.length === ID_LENGTH && window?.inviteId.length === ID_LENGTH;

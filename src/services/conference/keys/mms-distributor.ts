@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { MediaCrypto } from '@/services/call-media/media-crypto';
 import { createRekeyCoalescer } from './rekey-coalescer';
@@ -85,8 +85,7 @@ export type MmsDistributor = ReturnType<typeof createMmsDistributor>;
  */
 export function createMmsDistributor(ports: MmsDistributorPorts) {
   const { crypto, direct, broadcast, signer, now = serverTimeNow } = ports;
-  const { originGroupId, rotationEnabled = true } = ports;
-  const selfDid = canonicalDid(ports.selfDid);
+  const { selfDid, originGroupId, rotationEnabled = true } = ports;
   /** The members who may get the meeting's secret, without this user. */
   const roster = new Map<Did, KeyChannel>();
   let observed = new Set<Did>();
@@ -99,10 +98,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
 
   const tell = (event: MmsEvent): void => ports.onEvent?.(event);
 
-  function isHost(): boolean {
-    const host = ports.hostDid();
-    return host !== undefined && canonicalDid(host) === selfDid;
-  }
+  const isHost = (): boolean => ports.hostDid() === selfDid;
 
   function mayChangeRoster(did: Did): boolean {
     if (isHost()) return true;
@@ -119,7 +115,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
       console.log(`[mms] 尚无 KeyProvider(未入 room),第 ${next} 代 MMS 已记入内存窗,待入会后注入`);
       return;
     }
-    const others = new Set(dids.map(canonicalDid));
+    const others = new Set(dids);
     others.delete(selfDid);
     await crypto.rekey(keyProvider, mms, ports.meetingId, [...others, selfDid], next);
   }
@@ -208,12 +204,11 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     }
     const host = ports.hostDid();
     if (!host) return '主持人未知(room metadata 尚未同步),无法判定 rekey 来源';
-    const [expected, actual] = [canonicalDid(host), canonicalDid(signerDid)];
-    if (actual !== expected) {
-      return `签名者不是本会议主持人(期望 ${short(expected)} / 实际 ${short(actual)})`;
+    if (signerDid !== host) {
+      return `签名者不是本会议主持人(期望 ${short(host)} / 实际 ${short(signerDid)})`;
     }
     try {
-      if (!(await signer.verifyRekey(expected, rekey, signature))) {
+      if (!(await signer.verifyRekey(host, rekey, signature))) {
         return '主持人签名验证不通过(可能是伪造的 rekey)';
       }
     } catch (error) {
@@ -255,7 +250,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     generation: (): number => generation,
     currentMms: (): Uint8Array | undefined => crypto.mmsOf(generation),
     roster: (): KeyRecipient[] => Array.from(roster, ([did, channel]) => ({ did, channel })),
-    hasMms: (did: Did): boolean => roster.has(canonicalDid(did)),
+    hasMms: (did: Did): boolean => roster.has(did),
     localRecipients,
     applyLocally,
     reinjectCurrent,
@@ -264,23 +259,20 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
     pendingRekeys: coalescer.pendingCount,
 
     /** Only for the host: gives a member the secret. */
-    admit(someone: Did, channel: KeyChannel): void {
-      const did = canonicalDid(someone);
+    admit(did: Did, channel: KeyChannel): void {
       if (!mayChangeRoster(did) || did === selfDid) return;
       roster.set(did, channel);
       coalescer.add(`join:${did}`);
     },
 
     /** Only for the host: excludes a member from all further secrets. */
-    evict(someone: Did): void {
-      const did = canonicalDid(someone);
+    evict(did: Did): void {
       if (mayChangeRoster(did) && roster.delete(did)) coalescer.add(`leave:${did}`);
     },
 
     /** Answers a member who can't decrypt the media. Only people in `roster` get the secret. */
-    onKeyReq(from: Did): void {
+    onKeyReq(did: Did): void {
       if (!isHost()) return;
-      const did = canonicalDid(from);
       if (roster.has(did)) {
         coalescer.add(`keyreq:${did}`);
         return;
@@ -296,7 +288,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
      */
     setRoster(recipients: readonly KeyRecipient[]): void {
       roster.clear();
-      for (const { did, channel } of recipients) roster.set(canonicalDid(did), channel);
+      for (const { did, channel } of recipients) roster.set(did, channel);
       roster.delete(selfDid);
     },
 
@@ -326,7 +318,7 @@ export function createMmsDistributor(ports: MmsDistributorPorts) {
 
     /** Sets who else is in the room, because this device needs a media key for each of them. */
     setParticipants(dids: readonly Did[]): void {
-      const present = new Set(dids.map(canonicalDid));
+      const present = new Set(dids);
       present.delete(selfDid);
       if (present.size === observed.size && [...present].every((did) => observed.has(did))) return;
       observed = present;

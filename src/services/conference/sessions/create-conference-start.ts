@@ -1,4 +1,4 @@
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
@@ -58,7 +58,7 @@ export const createConferenceStart =
       if (!runtime) throw new Error('[conference-start] 无设备会话,无法发起会议');
       await runtime.distributor.seedInitialMms(mms, 0);
       // Another identity may have signed in while the meeting was being opened.
-      if (session.self.did !== canonicalDid(selfDid) || signedInDid() !== selfDid) {
+      if (session.self.did !== selfDid || signedInDid() !== selfDid) {
         throw new Error('[conference-start] identity changed');
       }
       conference.keys = mediaKeyReinjector(runtime.distributor);

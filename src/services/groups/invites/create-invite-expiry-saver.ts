@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { createGroupInviteState } from '@/services/groups/normal/group-invite-state';
@@ -166,15 +166,14 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
 
     /** An expiry of 0 means never. Resolves to undefined if a newer choice replaced this one. */
     async saveGroupInviteExpiry(
-      given: InviteExpiryTarget,
+      target: InviteExpiryTarget,
       expiry: number,
       expectedRevision?: string,
     ): Promise<InviteExpiryState | undefined> {
-      const { groupId, ver, isPrivate } = given;
+      const { groupId, ver, isPrivate, selfDid } = target;
       const isSound = Number.isInteger(ver) && ver > 0 && Number.isSafeInteger(expiry);
       if (!groupId || !isSound || expiry < 0) throw groupInviteError('ERR_INVALID_INVITE_EXPIRY');
-      const target = { ...given, selfDid: canonicalDid(given.selfDid) };
-      const key = [target.selfDid, groupId, ver, isPrivate].join('|');
+      const key = [selfDid, groupId, ver, isPrivate].join('|');
 
       return new Promise((resolve, reject) => {
         const save = { expiry, expectedRevision, resolve, reject };
@@ -193,10 +192,9 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
 
     /** Resolves once no write for the group's invites is running. */
     async waitForGroupInviteExpiry(selfDid: Did, groupId: string): Promise<void> {
-      const did = canonicalDid(selfDid);
       const busy = () =>
         [...queues.values()].filter(
-          ({ target }) => target.selfDid === did && target.groupId === groupId,
+          ({ target }) => target.selfDid === selfDid && target.groupId === groupId,
         );
       while (busy().length > 0) await Promise.all(busy().map(({ done }) => done));
     },

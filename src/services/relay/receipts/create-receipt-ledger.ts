@@ -1,4 +1,4 @@
-import { bodyOf, canonicalDid, type Did, type DidHex, didHex } from '@/lib/did';
+import { bodyOf, type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { MessageRowId } from '@/services/chat/chat-records';
@@ -153,7 +153,7 @@ async function unmerged(
   peer: Did,
   isShown: (id: MessageRowId) => boolean,
 ): Promise<PendingHead[]> {
-  const opened = (await store.listPendingByPeer(canonicalDid(peer))).filter(
+  const opened = (await store.listPendingByPeer(peer)).filter(
     (message) => message.isOpened && !isShown(nameInChat(message)),
   );
   const shown = new Set(await store.existingMessageIds(opened));

@@ -3,7 +3,6 @@ import { usePersonNameResolver } from '@/hooks/use-person';
 import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { useConference } from '@/services/conference/conference-store';
-import { isCanonicalDid } from '@/services/meeting/meeting-join';
 import { peerPresenceLabel } from '@/services/store/peer-presence';
 import { useContacts } from '@/state/contacts';
 import { useGroupMembers } from '@/state/groups';
@@ -26,10 +25,9 @@ export function useConferenceInvitees(groupId: string): { group: Invitee[]; cont
   const contacts = useContacts().filter(({ did }) => !present.has(did));
   const presence = useContactPresence(contacts.map(({ did }) => did));
 
-  const members = useGroupMembers(groupId)
-    // In a private group, members are known by pseudonyms only and can't be invited.
-    .filter(({ status, memberRef }) => status === 'active' && isCanonicalDid(memberRef))
-    .filter(({ memberRef }) => !present.has(memberRef));
+  const members = useGroupMembers(groupId).filter(
+    ({ status, memberRef }) => status === 'active' && !present.has(memberRef),
+  );
 
   return {
     group: members.map(({ memberRef: did }) => ({ did, name: nameOf(did) })),
