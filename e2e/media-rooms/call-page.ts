@@ -79,6 +79,26 @@ const page = {
     await liveKitClient.publishLocal('video', 'front');
   },
 
+  /** Turns the camera on or off as soon as the room publishes it again after a lost connection. */
+  turnCameraOnReturn(meetingId: string, isOn: boolean) {
+    const turn = () => {
+      liveKitClient.raw?.off('localTrackUnpublished', turn);
+      if (isOn) deviceDoor.userTurnsOn(meetingId, 'video');
+      void (isOn ? liveKitClient.publishLocal('video') : liveKitClient.unpublishLocal('video'));
+    };
+    liveKitClient.raw?.on('localTrackUnpublished', turn);
+  },
+
+  /** For each microphone and camera that a person sends, whether it is on. */
+  devicesOf(peer: string) {
+    const tracks = [
+      ...(liveKitClient.raw?.remoteParticipants.get(peer)?.trackPublications.values() ?? []),
+    ];
+    const ofKind = (kind: string) =>
+      tracks.filter((track) => track.kind === kind).map(({ isMuted }) => !isMuted);
+    return { audio: ofKind('audio'), video: ofKind('video') };
+  },
+
   /** Takes the received videos off the page, so that the media server stops sending them. */
   hidePictures() {
     for (const track of shown) track.detach();

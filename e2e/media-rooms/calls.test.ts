@@ -42,6 +42,18 @@ test('two see and hear each other, a third without the key gets nothing, and the
       .toEqual({ sees: true, hears: true });
   }
 
+  // Ann taps in the moment in which the room publishes her devices again after a lost connection.
+  for (const isOn of [false, true]) {
+    await ann.evaluate((next) => call.turnCameraOnReturn(...next), [meetingId, isOn] as const);
+    rooms.cutOff(meetingId, ANN);
+    await expect
+      .poll(async () => ({
+        seen: await ben.evaluate((peer) => call.devicesOf(peer), ANN),
+        running: await ann.evaluate(() => call.devicesOn()),
+      }))
+      .toEqual({ seen: { audio: [true], video: [isOn] }, running: isOn ? 2 : 1 });
+  }
+
   await expect.poll(async () => (await receivedBy(eve, ANN)).packets).toBeGreaterThan(100);
   expect(await receivedBy(eve, ANN)).toMatchObject({ pictures: 0, sound: 0 });
 

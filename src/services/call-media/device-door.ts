@@ -29,10 +29,12 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
   let joined = '';
   const wanted = new Set<Device>();
   /**
-   * The microphones and cameras that were opened for it. The room lists them too, but the server
-   * tells it which is which, so it may not find the one that the user turns off.
+   * Its microphone and camera. The room lists them too, but the server tells it which is which, and
+   * after a lost connection it lists none for a while.
    */
-  const opened = new Set<SfuLocalTrack>();
+  const devices = new Map<Device, SfuLocalTrack>();
+  /** Whether the microphone still waits for `enableMicrophone`, for example until somebody answers. */
+  let isQuiet = false;
 
   const hasJoined = (meetingId: string) => meetingId !== '' && joined === meetingId;
   const isOn = (meetingId: string, device: Device) => hasJoined(meetingId) && wanted.has(device);
@@ -43,22 +45,38 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
 
   const insistOn = (meetingId: string, device: Device) => insist(isOn(meetingId, device));
 
-  const openedOf = (meetingId: string, device: Device) =>
-    hasJoined(meetingId) ? [...opened].filter(({ kind }) => kind === device) : [];
+  /** Undefined if it hasn't started, or was stopped because the server took it out of the room. */
+  function deviceOf(meetingId: string, device: Device): SfuLocalTrack | undefined {
+    const track = hasJoined(meetingId) ? devices.get(device) : undefined;
+    return track?.isStopped ? undefined : track;
+  }
 
   function join(meetingId: string): void {
     if (joined === meetingId) return;
     joined = meetingId;
     wanted.clear();
-    for (const track of opened) track.stop();
-    opened.clear();
+    for (const track of devices.values()) track.stop();
+    devices.clear();
+  }
+
+  /** Sends what the device records if the user wants that, and otherwise silence or nothing. */
+  function obeyUser(device: Device): void {
+    const track = devices.get(device);
+    if (!track) return;
+    const mustWait = device === 'audio' && isQuiet;
+    track.mediaStreamTrack.enabled = wanted.has(device) && !mustWait;
   }
 
   /** Takes a device that has just started. The user may have changed their mind meanwhile. */
-  function keep(track: SfuLocalTrack, isWanted: boolean): SfuLocalTrack {
+  function keep(device: Device, track: SfuLocalTrack, isWanted: boolean): SfuLocalTrack {
     if (!isWanted) track.stop();
     insist(isWanted);
-    opened.add(track);
+    devices.get(device)?.stop();
+    devices.set(device, track);
+    // The package for calls restarts devices by itself, for example after a lost connection. Each
+    // time, that turns them on.
+    track.on('restarted', () => obeyUser(device));
+    obeyUser(device);
     return track;
   }
 
@@ -76,12 +94,13 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
 
     /** Nobody hears or sees the user from now on. `mute` also tells the others. */
     turnOff(meetingId: string, device: Device): void {
-      if (hasJoined(meetingId)) wanted.delete(device);
-      for (const track of openedOf(meetingId, device)) track.mediaStreamTrack.enabled = false;
+      if (!hasJoined(meetingId)) return;
+      wanted.delete(device);
+      obeyUser(device);
     },
 
     async mute(meetingId: string, device: Device): Promise<void> {
-      await Promise.all(openedOf(meetingId, device).map((track) => track.mute()));
+      await deviceOf(meetingId, device)?.mute();
     },
 
     leave(meetingId: string): void {
@@ -92,47 +111,47 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     isOn,
     /** Throws if they may not. */
     insistOn,
+    deviceOf,
     /** Whether this device really sends sound or pictures, whatever its room says. */
     isSending: (meetingId: string, device: Device): boolean =>
-      openedOf(meetingId, device).some(
-        ({ mediaStreamTrack }) =>
-          mediaStreamTrack.enabled && mediaStreamTrack.readyState === 'live',
-      ),
+      deviceOf(meetingId, device)?.mediaStreamTrack.enabled === true,
 
     /**
-     * Starts the microphone, disabled. A call needs it also if the user is muted: the other side
-     * waits for its track.
+     * Starts the microphone, but silent until `enableMicrophone`. A call needs it also if the user
+     * is muted: the other side waits for its track.
      */
     async openMicrophone(meetingId: string): Promise<SfuLocalTrack> {
       insist(hasJoined(meetingId));
       const track = await createLocalAudioTrack();
-      track.mediaStreamTrack.enabled = false;
-      return keep(track, hasJoined(meetingId));
+      isQuiet = true;
+      return keep('audio', track, hasJoined(meetingId));
     },
 
-    /** Lets others hear a microphone that `openMicrophone` has started, unless the user is muted. */
-    enableMicrophone(meetingId: string, { mediaStreamTrack }: SfuLocalTrack): void {
-      mediaStreamTrack.enabled = isOn(meetingId, 'audio');
+    /** Lets others hear the microphone, unless the user is muted. */
+    enableMicrophone(meetingId: string): void {
+      if (!hasJoined(meetingId)) return;
+      isQuiet = false;
+      obeyUser('audio');
     },
 
     async openCamera(meetingId: string, options?: CameraOptions): Promise<SfuLocalTrack> {
       insistOn(meetingId, 'video');
       const track = await createLocalVideoTrack(options);
-      return keep(track, isOn(meetingId, 'video'));
+      return keep('video', track, isOn(meetingId, 'video'));
     },
 
-    /** Turns on a microphone or camera whose track has stayed in the room while it was off. */
-    async resume(meetingId: string, device: Device, track: SfuLocalTrack): Promise<void> {
+    /** Turns on a microphone or camera that was only muted. */
+    async resume(meetingId: string, device: Device): Promise<void> {
       insistOn(meetingId, device);
-      await track.unmute();
+      await deviceOf(meetingId, device)?.unmute();
       // The user may have turned it off while it started.
-      track.mediaStreamTrack.enabled = isOn(meetingId, device);
+      obeyUser(device);
     },
 
     /** Restarts a running camera, for example to turn it round. */
-    async restartCamera(meetingId: string, track: SfuLocalTrack, options: object): Promise<void> {
+    async restartCamera(meetingId: string, options: object): Promise<void> {
       insistOn(meetingId, 'video');
-      await track.restartTrack(options);
+      await deviceOf(meetingId, 'video')?.restartTrack(options);
     },
   };
 }

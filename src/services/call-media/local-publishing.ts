@@ -4,7 +4,6 @@ import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { oncePer } from '@/lib/once-per';
 import { type SfuLocalTrack, type SfuRoom, Track } from '@/platform/calls/sfu-media';
-import { microphoneOf } from './audio/audio-probes';
 import type { measureCallStep } from './call-step-timing';
 import type { Device, DeviceDoor } from './device-door';
 import { type CameraFacing, needsFacingRestart } from './facing-restart';
@@ -28,6 +27,7 @@ export interface MediaStats {
   packetLoss?: number;
 }
 
+const SOURCES = { audio: Track.Source.Microphone, video: Track.Source.Camera } as const;
 const SIDES = { front: 'user', back: 'environment' } as const;
 /**
  * The camera's resolution after a switch between front and back. If it isn't given, browsers lower
@@ -48,12 +48,12 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
    * ended meanwhile, the microphone or camera is stopped. Otherwise it would stay on for as long as
    * the media library waits for a room.
    */
-  async function send(room: SfuRoom, source: string, track: SfuLocalTrack): Promise<void> {
+  async function send(room: SfuRoom, device: Device, track: SfuLocalTrack): Promise<void> {
     state.starting.add(track);
     try {
-      requireLive(room, source);
-      await room.localParticipant.publishTrack(track, { source });
-      requireLive(room, source);
+      requireLive(room, device);
+      await room.localParticipant.publishTrack(track, { source: SOURCES[device] });
+      requireLive(room, device);
     } catch (error) {
       track.stop();
       throw error;
@@ -62,24 +62,42 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     }
   }
 
-  function requireLive(room: SfuRoom, source: string): void {
+  function requireLive(room: SfuRoom, device: Device): void {
     if (!isLive(state, room)) {
-      throw new Error(`[livekit] ${source} publication completed after hangup`);
+      throw new Error(`[livekit] ${device} publication completed after hangup`);
     }
   }
 
-  /** Turns on a device whose track has stayed in the room. After the call's end, stops it. */
+  /**
+   * Publishes a device that the room has lost. After a lost connection, the room does that by
+   * itself, which takes a moment. But if the connection is lost again in that moment, it forgets
+   * the device.
+   */
+  async function bringBack(room: SfuRoom, device: Device): Promise<void> {
+    const { localParticipant } = room;
+    const track = door.deviceOf(state.meetingId, device);
+    const wasThere = track?.sid !== undefined;
+    const isThere = [...localParticipant.trackPublications.values()].some(
+      (publication) => publication.track === track,
+    );
+    if (!wasThere || isThere || !isLive(state, room)) return;
+    // Waits for the room's own attempt, and does nothing if that succeeds.
+    await localParticipant.publishTrack(track, { source: SOURCES[device] });
+  }
+
+  /** Turns on a device that was only muted. After the call's end, stops it. */
   async function resume(room: SfuRoom, device: Device, track: SfuLocalTrack): Promise<void> {
-    await door.resume(state.meetingId, device, track);
+    await bringBack(room, device);
+    await door.resume(state.meetingId, device);
     if (!isLive(state, room)) track.stop();
   }
 
   async function publishCamera(room: SfuRoom, facing: CameraFacing | undefined): Promise<void> {
     const { meetingId } = state;
-    const camera = room.localParticipant.getTrackPublication(Track.Source.Camera)?.track;
+    const camera = door.deviceOf(meetingId, 'video');
     const options = facing && { facingMode: SIDES[facing] };
     if (camera) await resume(room, 'video', camera);
-    else await send(room, Track.Source.Camera, await door.openCamera(meetingId, options));
+    else await send(room, 'video', await door.openCamera(meetingId, options));
 
     if (facing && needsFacingRestart(camera !== undefined, facing, state.cameraFacing)) {
       await turnCamera(room, facing);
@@ -91,7 +109,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
   async function publishMicrophone(room: SfuRoom): Promise<void> {
     const startedAt = serverTimeNow();
     const { meetingId, audioGate } = state;
-    const microphone = microphoneOf(room)?.track;
+    const microphone = door.deviceOf(meetingId, 'audio');
     if (audioGate?.room === room) {
       // `openCallAudio` turns it on once both people are ready.
       if (!microphone) throw new Error('call microphone not prepared');
@@ -99,8 +117,8 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       await measureCallStep(room.name, 'microphone_publish', async () => {
         if (microphone) return resume(room, 'audio', microphone);
         const started = await door.openMicrophone(meetingId);
-        door.enableMicrophone(meetingId, started);
-        return send(room, Track.Source.Microphone, started);
+        door.enableMicrophone(meetingId);
+        return send(room, 'audio', started);
       });
     }
     const ms = serverTimeNow() - startedAt;
@@ -110,17 +128,16 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
   }
 
   async function turnCamera(room: SfuRoom, facing: CameraFacing): Promise<void> {
-    const camera = room.localParticipant.getTrackPublication(Track.Source.Camera);
-    const track = camera?.track;
+    const { meetingId } = state;
+    const camera = door.deviceOf(meetingId, 'video');
     // A restart would turn on a camera that is off.
-    if (!isLive(state, room) || camera?.isMuted || !track?.restartTrack) {
-      console.warn('[livekit] 取不到本地摄像头轨,前后置切换跳过');
+    if (!isLive(state, room) || !camera || !door.isOn(meetingId, 'video')) {
+      console.warn('[livekit] camera not turned round, as it is off');
       return;
     }
-    const options = { facingMode: SIDES[facing], resolution: RESOLUTION };
-    await door.restartCamera(state.meetingId, track, options);
+    await door.restartCamera(meetingId, { facingMode: SIDES[facing], resolution: RESOLUTION });
     if (!isLive(state, room)) {
-      track.stop();
+      camera.stop();
       return;
     }
     state.cameraFacing = facing;
@@ -129,6 +146,14 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
 
   return {
     send,
+
+    /** Makes sure that the others get microphone and camera again after a lost connection. */
+    bringBackDevices(room: SfuRoom): void {
+      for (const device of ['audio', 'video'] as const) {
+        const isBack = turnsIn(room)(device, () => bringBack(room, device));
+        isBack.catch(logFailure('[livekit] device not back after a lost connection:', { device }));
+      }
+    },
 
     async switchCamera(facing: CameraFacing): Promise<void> {
       const { room } = state;
@@ -156,8 +181,10 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
 
       await turnsIn(room)(kind, async () => {
         // Before the call's sound begins, `openCallAudio` mutes the microphone.
-        const isGated = kind === 'audio' && state.audioGate?.room === room;
-        if (!isGated) await door.mute(meetingId, kind);
+        if (kind === 'audio' && state.audioGate?.room === room) return;
+        // Only a device that is in the room can tell the others that it is off.
+        await bringBack(room, kind).catch(logFailure('[livekit] turned off outside the room:'));
+        await door.mute(meetingId, kind);
       });
       events.emitParticipants();
     },

@@ -119,15 +119,52 @@ test.each([
   expect(chosenAudioOutput()).toBe(output);
 });
 
-test('a microphone that comes back before the call opens is still not heard', async () => {
-  const { rooms, join } = await setUp();
+test('a microphone that restarts by itself is only heard if the call is open and the user wants it', async () => {
+  const { join } = await setUp();
   const ann = await join(ANN);
   await ann.prepareCallAudio(CALL, going);
-  const before = ann.raw?.localParticipant.getTrackPublication('microphone');
+  const isHeardAfterRestart = async () => {
+    await microphoneOf(ann)?.restartTrack({});
+    return microphoneOf(ann)?.mediaStreamTrack.enabled;
+  };
+  expect(await isHeardAfterRestart()).toBe(false);
+  ann.openCallAudio(CALL);
+  expect(await isHeardAfterRestart()).toBe(true);
+  ann.door.turnOff(CALL, 'audio');
+  expect(await isHeardAfterRestart()).toBe(false);
+});
+
+test('after lost connections, the others get microphone and camera as the user has left them', async () => {
+  const { rooms, join } = await setUp();
+  const [ann, ben] = await Promise.all([join(ANN), join(BEN)]);
+  await ann.prepareCallAudio(CALL, going);
+  ann.openCallAudio(CALL);
+  await ann.publishLocal('video');
+  const devicesOfAnn = () => {
+    const { trackPublications } = ben.raw?.remoteParticipants.get(ANN) ?? {};
+    const states = [...(trackPublications?.values() ?? [])].map(
+      ({ kind, isMuted }) => `${kind} ${isMuted ? 'off' : 'on'}`,
+    );
+    return states.sort();
+  };
+
+  // Each time, the room has yet to publish both devices again.
+  const whenBack = [
+    () => rooms.cutOff(CALL, ANN),
+    () => Promise.all([ann.unpublishLocal('audio'), ann.unpublishLocal('video')]),
+  ];
+  ann.onConnectionState((state) => void (state === 'connected' && whenBack.shift()?.()));
   rooms.cutOff(CALL, ANN);
-  const publication = () => ann.raw?.localParticipant.getTrackPublication('microphone');
-  await expect.poll(() => publication() !== undefined && publication() !== before).toBe(true);
-  expect(microphoneOf(ann)?.mediaStreamTrack.enabled).toBe(false);
+  await expect.poll(() => whenBack.length).toBe(0);
+  await expect.poll(devicesOfAnn).toEqual(['audio off', 'video off']);
+
+  whenBack.push(() => {
+    ann.door.userJoins(CALL, 'video');
+    return Promise.all([ann.publishLocal('audio'), ann.publishLocal('video')]);
+  });
+  rooms.cutOff(CALL, ANN);
+  await expect.poll(devicesOfAnn).toEqual(['audio on', 'video on']);
+  expect(runningDevices.size).toBe(2);
 });
 
 test('who was muted while it rang stays so when the call opens', async () => {
@@ -278,6 +315,22 @@ test('people in a meeting see who comes, goes, speaks to them and is cut off', a
   rooms.remove(CALL, BEN);
   await expect.poll(() => states.at(-1)).toBe('idle');
   expect(ann.participantsSnapshot()).toHaveLength(1);
+});
+
+test('whoever is silenced stays silent, even if the server goes on sending an unnamed sound', async () => {
+  const { join } = await setUp();
+  const [ann, ben] = await Promise.all([join(ANN), join(BEN)]);
+  await ben.prepareCallAudio(CALL, going);
+  const microphone = () => ann.raw?.remoteParticipants.get(BEN)?.getTrackPublication('microphone');
+  await expect.poll(() => microphone()?.track).toBeDefined();
+  const { track } = Object.assign(microphone() ?? expect.fail(), {
+    source: 'unknown',
+    setSubscribed() {},
+  });
+  for (const isHeard of [true, false]) {
+    ann.setAudioSubscription(BEN, isHeard);
+    expect(track).toMatchObject({ volume: isHeard ? 1 : 0 });
+  }
 });
 
 test('of thousands of people that a server invents, few are listed', async () => {

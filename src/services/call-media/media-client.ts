@@ -193,7 +193,10 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       const room = media.createSfuRoom(keyProvider, ticketName);
       Object.assign(state, { keyProvider, room, audioGate: null, remoteHold: null });
       probes.clear();
-      bindRoomEvents(room, { state, events, silence, gate, door, notify, pushLog, hangupTrace });
+      bindRoomEvents(room, {
+        ...{ state, events, silence, gate, door, publishing },
+        ...{ notify, pushLog, hangupTrace },
+      });
       return keyProvider;
     },
 
@@ -267,7 +270,8 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       subscribed: boolean,
       quality: keyof typeof QUALITIES = 'high',
     ): void {
-      const publication = publicationOf(identity, Track.Source.Camera);
+      const participant = state.room?.remoteParticipants.get(identity);
+      const publication = participant?.getTrackPublication(Track.Source.Camera);
       try {
         publication?.setSubscribed(subscribed);
         if (subscribed) publication?.setVideoQuality(QUALITIES[quality]);
@@ -276,11 +280,13 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       }
     },
 
+    /** Chooses whether this device receives a participant's sound. */
     setAudioSubscription(identity: string, subscribed: boolean): void {
-      try {
-        publicationOf(identity, Track.Source.Microphone)?.setSubscribed(subscribed);
-      } catch (error) {
-        logFailure('[livekit] 设置音频订阅失败:', { identity, subscribed })(error);
+      const { trackPublications } = state.room?.remoteParticipants.get(identity) ?? {};
+      for (const publication of trackPublications?.values() ?? []) {
+        // The server may go on sending the sound, or not say that this is a microphone.
+        publication.track?.setVolume?.(subscribed ? 1 : 0);
+        if (publication.kind === Track.Kind.Audio) publication.setSubscribed(subscribed);
       }
     },
 
@@ -295,10 +301,6 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     connectionQualitySnapshot: events.connectionQualitySnapshot,
     roomMetadata: events.roomMetadata,
   };
-
-  function publicationOf(identity: string, source: string) {
-    return state.room?.remoteParticipants.get(identity)?.getTrackPublication(source);
-  }
 }
 
 export type LiveKitClient = ReturnType<typeof createLiveKitClient>;

@@ -12,6 +12,7 @@ import type { hangupTrace } from '@/services/call/call-timing';
 import type { CallAudioGate } from './audio/call-audio-gate';
 import { mapState } from './connection-state';
 import type { DeviceDoor } from './device-door';
+import type { LocalPublishing } from './local-publishing';
 import type { MediaEvents } from './media-events';
 import { type MediaState, meetingTag } from './media-state';
 import type { RoomSilence } from './room-silence';
@@ -22,6 +23,7 @@ interface RoomEventPorts {
   silence: Pick<RoomSilence, 'silenceTrack'>;
   gate: Pick<CallAudioGate, 'subscribeQuietly'>;
   door: Pick<DeviceDoor, 'isOn' | 'mute'>;
+  publishing: Pick<LocalPublishing, 'bringBackDevices'>;
   /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
   pushLog: typeof pushLog;
@@ -33,7 +35,7 @@ interface RoomEventPorts {
  * nobody may hear now. Call this once for each room.
  */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
-  const { state, events, silence, gate, door, notify, pushLog, hangupTrace } = ports;
+  const { state, events, silence, gate, door, publishing, notify, pushLog, hangupTrace } = ports;
   const isCurrent = () => state.room === room;
   const isSilenced = () => state.silenced.has(room);
   const emitParticipants = () => events.emitParticipants();
@@ -77,6 +79,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     });
     events.emitState(mapped);
     if (mapped === 'connected') {
+      publishing.bringBackDevices(room);
       for (const participant of room.remoteParticipants.values()) events.emitQuality(participant);
     }
   });
@@ -149,12 +152,6 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     if (silenceLate(publication, false)) {
       hangupTrace(room.name, 'media')('late_local_track_silenced');
       return;
-    }
-    // After a lost connection, the room turns the microphone on again. While `audioGate` is set,
-    // the microphone is disabled, because the two people in the call mustn't hear each other before
-    // both are ready.
-    if (state.audioGate?.room === room && publication.track) {
-      silence.silenceTrack(publication.track, false);
     }
     emitParticipants();
   });

@@ -24,7 +24,7 @@ import type {
 } from '../sfu-media.types';
 import { openSignalling, type RoomMessage, type Signalling } from './signalling';
 import { createPerson, describeTrack, qualityName, rightsOf, type Writable } from './silent-people';
-import { createSilentTrack } from './silent-track';
+import { createSilentTrack, pauseSilentDevice } from './silent-track';
 
 /**
  * A room without sound or pictures, for the app in Node. It has all participants and their
@@ -47,6 +47,10 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   /** Local tracks that the server hasn't confirmed yet. The keys are the tracks' local ids. */
   const waiting = new Map<string, { resolve(info: TrackInfo): void; reject(error: Error): void }>();
   const me = createMe();
+  /** This device's microphone and camera, while they are muted. */
+  const muted = new Set<SfuLocalTrack>();
+  /** Settles when the tracks are in the room again after a lost connection. */
+  let republished = Promise.resolve();
 
   let name = '';
   let state = 'disconnected';
@@ -97,6 +101,7 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   async function comeBack(): Promise<void> {
     setState('reconnecting');
     emit('reconnecting');
+    for (const { reject } of waiting.values()) reject(new Error('the connection was lost'));
     const lostAt = nowMonotonic();
     for (let retryCount = 0; ; retryCount += 1) {
       const elapsedMs = nowMonotonic() - lostAt;
@@ -110,8 +115,8 @@ export function createSilentRoom(ticketName: string): SfuRoom {
       );
       if (state !== 'reconnecting') return;
       if (!isBack) continue;
+      republished = publishAgain();
       setState('connected');
-      await publishAgain();
       return;
     }
     end(DisconnectReason.SIGNAL_CLOSE);
@@ -120,12 +125,12 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   async function publishAgain(): Promise<void> {
     const publications = [...me.trackPublications.values()];
     me.trackPublications.clear();
-    for (const { track, source, isMuted } of publications) {
+    for (const { track, source } of publications) {
       if (!track) continue;
-      // As in rooms with real sound, microphones and cameras start again after a reconnection,
-      // unless they are muted.
-      track.mediaStreamTrack.enabled = !isMuted;
-      await announce(track, source, isMuted).catch(() => track.stop());
+      // As in rooms with real sound, microphones and cameras restart after a lost connection, unless
+      // they are muted. If the connection is lost again, the room forgets them.
+      if (!muted.has(track)) await track.restartTrack({});
+      await announce(track, source).catch(() => {});
     }
   }
 
@@ -310,24 +315,41 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   function createMe() {
     const person = createPerson<SfuLocalPublication>('');
     return Object.assign(person, {
-      publishTrack: (track: SfuLocalTrack, { source }: { source: string }) =>
-        announce(track, source, false),
+      async publishTrack(track: SfuLocalTrack, { source }: { source: string }) {
+        await republished;
+        if (!publicationOf(track)) await announce(track, source);
+      },
     }) satisfies SfuLocalParticipant;
   }
 
-  async function setMuted(publication: Writable<SfuLocalPublication>, muted: boolean) {
-    const { track, kind, trackSid } = publication;
-    if (!track || publication.isMuted === muted) return;
-    publication.isMuted = muted;
-    track.mediaStreamTrack.enabled = !muted;
+  const publicationOf = (track: SfuLocalTrack): Writable<SfuLocalPublication> | undefined =>
+    [...me.trackPublications.values()].find((publication) => publication.track === track);
+
+  async function mute(track: SfuLocalTrack): Promise<void> {
+    if (muted.has(track)) return;
+    muted.add(track);
+    track.mediaStreamTrack.enabled = false;
     // A camera that is turned off stops recording. A muted microphone keeps running.
-    if (kind === 'video' && muted) track.stop();
-    if (kind === 'video' && !muted) await track.restartTrack({});
-    signalling?.send({ case: 'mute', value: { sid: trackSid, muted } });
-    emit(muted ? 'trackMuted' : 'trackUnmuted', publication, me);
+    if (track.kind === 'video') pauseSilentDevice(track);
+    tellMuted(track, true);
   }
 
-  async function announce(track: SfuLocalTrack, source: string, muted: boolean): Promise<void> {
+  async function unmute(track: SfuLocalTrack): Promise<void> {
+    if (!muted.delete(track)) return;
+    track.mediaStreamTrack.enabled = true;
+    if (track.kind === 'video') await track.restartTrack({});
+    tellMuted(track, false);
+  }
+
+  function tellMuted(track: SfuLocalTrack, isMuted: boolean): void {
+    const publication = publicationOf(track);
+    if (!publication) return;
+    publication.isMuted = isMuted;
+    signalling?.send({ case: 'mute', value: { sid: publication.trackSid, muted: isMuted } });
+    emit(isMuted ? 'trackMuted' : 'trackUnmuted', publication, me);
+  }
+
+  async function announce(track: SfuLocalTrack, source: string): Promise<void> {
     // While the room is reconnecting, a new track has to wait, as in a room with sound and
     // pictures.
     while (state !== 'connected') await once(emitter, 'connectionStateChanged');
@@ -340,7 +362,7 @@ export function createSilentRoom(ticketName: string): SfuRoom {
       case: 'addTrack',
       value: {
         cid,
-        muted,
+        muted: muted.has(track),
         type: isAudio ? TrackType.AUDIO : TrackType.VIDEO,
         source: isAudio ? TrackSource.MICROPHONE : TrackSource.CAMERA,
         encryption: isEncrypted ? Encryption_Type.GCM : Encryption_Type.NONE,
@@ -348,8 +370,9 @@ export function createSilentRoom(ticketName: string): SfuRoom {
     });
     const info = await taken.finally(() => waiting.delete(cid));
     const publication = { ...describeTrack(info), track };
-    track.mute = () => setMuted(publication, true);
-    track.unmute = () => setMuted(publication, false);
+    Object.assign(track, { sid: info.sid });
+    track.mute = () => mute(track);
+    track.unmute = () => unmute(track);
     me.trackPublications.set(info.sid, publication);
     emit('localTrackPublished', publication, me);
   }

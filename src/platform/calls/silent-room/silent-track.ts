@@ -24,6 +24,8 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
     mediaStreamTrack,
     // As in rooms with real sound, this only mutes what is received.
     stop: () => void Object.assign(mediaStreamTrack, { enabled: false }),
+    isStopped: false,
+    on() {},
     async restartTrack() {},
     // The room replaces both when it publishes a track.
     async mute() {},
@@ -37,16 +39,30 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
   return track;
 }
 
+/** Ends the recording, but the device can restart. A camera does this while it is muted. */
+export function pauseSilentDevice(device: SfuLocalTrack): void {
+  runningDevices.delete(device);
+  device.mediaStreamTrack.stop();
+}
+
 export function startSilentDevice(kind: 'audio' | 'video'): SfuLocalTrack {
+  const onRestarted: (() => void)[] = [];
+  let isStopped = false;
   const device: SfuLocalTrack = {
     ...createSilentTrack(kind),
+    get isStopped() {
+      return isStopped;
+    },
+    on: (_event, listener) => onRestarted.push(listener),
     stop() {
-      runningDevices.delete(device);
-      device.mediaStreamTrack.stop();
+      isStopped = true;
+      pauseSilentDevice(device);
     },
     async restartTrack() {
+      isStopped = false;
       runningDevices.add(device);
-      Object.assign(device.mediaStreamTrack, { readyState: 'live' });
+      Object.assign(device.mediaStreamTrack, { readyState: 'live', enabled: true });
+      for (const listener of onRestarted) listener();
     },
   };
   runningDevices.add(device);

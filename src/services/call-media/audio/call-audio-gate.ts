@@ -21,10 +21,10 @@ export type MissingAudio = 'local_mic' | 'peer_audio' | 'peer_not_in_room';
 interface CallAudioGatePorts {
   state: MediaState;
   events: Pick<MediaEvents, 'emitParticipants' | 'onParticipantChange'>;
-  publishing: Pick<LocalPublishing, 'send'>;
+  publishing: Pick<LocalPublishing, 'send' | 'unpublishLocal'>;
   warmAudio: Pick<WarmAudio, 'take'>;
   probes: Pick<AudioProbes, 'start'>;
-  door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn' | 'mute'>;
+  door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn'>;
   pushLog: typeof pushLog;
 }
 
@@ -72,7 +72,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
       const track = (await warmAudio.take(gate.room)) ?? (await startMicrophone(meetingId));
       try {
         requireActive();
-        await publishing.send(gate.room, Track.Source.Microphone, track);
+        await publishing.send(gate.room, 'audio', track);
         requireActive();
       } catch (error) {
         track.stop();
@@ -125,16 +125,11 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
         throw new Error('call audio gate mismatch');
       }
       const { room } = gate;
-      const microphone = microphoneOf(room)?.track;
-      if (!microphone) throw new Error('call microphone publication missing');
-
       state.audioGate = null;
+      door.enableMicrophone(meetingId);
       if (!door.isOn(meetingId, 'audio')) {
-        // The microphone is still disabled since `prepareCallAudio`, but `publishLocal` can only
-        // turn it on again if it is also marked as muted.
-        door.mute(meetingId, 'audio').catch(logFailure('[livekit] 静音失败:'));
-      } else {
-        door.enableMicrophone(meetingId, microphone);
+        // The microphone is silent, but the other person's screen has to show that, too.
+        publishing.unpublishLocal('audio').catch(logFailure('[livekit] 静音失败:'));
       }
       for (const track of remoteAudioTracks(room)) track.setVolume?.(1);
       probes.start(room, meetingId);
