@@ -1,5 +1,6 @@
 import type { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
+import { receivedDid } from '@/lib/received-values';
 import type { ConnectionQualityEvent, MediaParticipant } from '@/services/call-media/media-events';
 import type * as ConferenceAuthority from './conference-authority';
 import type * as ConferenceStore from './conference-store';
@@ -80,7 +81,7 @@ export function createConferenceParticipants({
     mergeParticipants(participants: readonly MediaParticipant[]): void {
       const before = store.conferenceState().members;
       const isBound = authority.conferenceAuthority() !== null;
-      const admitted = new Set(mediaMembers()?.map(({ device }) => device?.did));
+      const admitted = new Set(mediaMembers()?.map(({ device }) => receivedDid(device?.did)));
       const merged = new Set<Did>();
       for (const { did, isLocal, audioEnabled, videoEnabled } of participants) {
         if (isBound && !admitted.has(did)) continue;
@@ -116,7 +117,7 @@ export function createConferenceParticipants({
       if (!member || meetingId !== store.conferenceState().meetingId) return;
       const mediaLost = quality === 'lost';
       const isGone = mediaMembers()?.some(
-        ({ device, connected }) => device?.did === did && !connected,
+        ({ device, connected }) => receivedDid(device?.did) === did && !connected,
       );
       store.upsertMember({
         ...member,
