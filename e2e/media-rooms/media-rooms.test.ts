@@ -259,9 +259,9 @@ const hideSources = (page: Page) =>
   page.addInitScript(() => {
     const connection = RTCPeerConnection.prototype;
     const { setRemoteDescription } = connection;
-    connection.setRemoteDescription = function ({ type, sdp = '' }: RTCSessionDescriptionInit) {
-      const known = sdp.replace(/^a=ssrc:.*\r\n/gm, '');
-      return setRemoteDescription.call(this, { type, sdp: known });
+    connection.setRemoteDescription = function ({ type, sdp }: RTCSessionDescriptionInit) {
+      const known = { type, sdp: sdp?.replace(/^a=ssrc:.*\r\n/gm, '') };
+      return Reflect.apply(setRemoteDescription, this, [known]);
     };
   });
 
