@@ -3,6 +3,7 @@ import { equals } from 'uint8arrays/equals';
 import { type Did, didHex } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
+import { createListeners } from '@/lib/listeners';
 import { parseSecretJson } from '@/lib/secret-json';
 import {
   addGroupKey,
@@ -35,6 +36,7 @@ export function createGroupKeyring(store: SecretStore) {
 
   /** Cached keys. Each message needs one, and a phone's secure store takes milliseconds to read. */
   const rings = new Map<string, Promise<GroupKeyRing>>();
+  const replacements = createListeners<[groupId: string]>('[group-keyring] new key not noticed:');
 
   /** The keys of a group that this device has. Fails if they can't be read. */
   async function readGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
@@ -117,18 +119,25 @@ export function createGroupKeyring(store: SecretStore) {
      * Replaces a group key that turned out to be wrong, and removes the later keys that were
      * derived from it, except those of the epochs in `lasting`.
      */
-    replaceGroupKey: (
+    async replaceGroupKey(
       did: Did,
       groupId: string,
       epoch: number,
       key: Uint8Array,
       lasting: readonly number[] = [],
-    ) =>
-      change(did, groupId, (ring) => {
+    ): Promise<void> {
+      let isReplaced = false;
+      await change(did, groupId, (ring) => {
         const held = selectGroupKey(ring, epoch);
         if (held && equals(held, key)) return ring;
+        isReplaced = !!held;
         return addGroupKey(withoutChain(ring, groupId, epoch, lasting), epoch, key);
-      }),
+      });
+      if (isReplaced) replacements.tell(groupId);
+    },
+
+    /** Calls the listener each time a group's key has turned out to be wrong. */
+    subscribeReplacedKeys: replacements.add,
 
     async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
       await write(did, groupId, ring).catch(logFailure('[group-keyring] save 失败:'));

@@ -10,6 +10,7 @@ export const {
   putGroupKeys,
   putGroupKey,
   replaceGroupKey,
+  subscribeReplacedKeys,
   heldGroupKeys,
   getGroupKey,
   currentGroupKey,
