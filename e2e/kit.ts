@@ -16,7 +16,7 @@ const BUILD = 'dist';
 const FAILURES = 'e2e/failures';
 const PHONE = { width: 402, height: 874 };
 
-interface Kit {
+export interface Kit {
   /** The local network. Each test file has its own, without any earlier data. */
   network: LocalNetwork;
   appAddress: string;

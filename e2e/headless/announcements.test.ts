@@ -2,15 +2,14 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { SLOW } from './callers.ts';
-import { join } from './person.ts';
+import { join, joinAgain } from './person.ts';
 import type { HeadlessPhone } from './start-phone.ts';
 
 test('whoever comes into a private group, or comes back, reads its announcement', async ({
   startPhone,
 }) => {
   const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
-  const tablet = await startPhone('tablet');
-  await tablet.recover('google', 'ann@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'ann');
   const masks = await ann.phone.makePrivateGroup('Masks');
   const link = await ann.phone.inviteTo(masks);
   await ben.phone.joinGroup(link);

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { join, textsOf } from './person.ts';
+import { join, joinAgain, textsOf } from './person.ts';
 
 const numbered = (count: number) => Array.from({ length: count }, (_, number) => `text ${number}`);
 
@@ -32,8 +32,7 @@ test('one sync brings all that the other own phone wrote to several people', asy
 }) => {
   const [cem, dan, eve] = await join(startPhone, 'cem', 'dan', 'eve');
   const peers = [dan, eve];
-  const second = { did: cem.did, phone: await startPhone('cem2') };
-  await second.phone.recover('google', 'cem@example.com');
+  const second = await joinAgain(startPhone, 'cem');
   await second.phone.stop();
   // The store's list of people who have written leaves out contacts, so Cem's second phone has to
   // find the chat with Dan in another way.

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { join, type Person } from './person.ts';
+import { join, joinAgain, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
@@ -16,22 +16,12 @@ async function shown({ phone, did }: Person, peer: Person) {
   }));
 }
 
-const secondPhone = async (
-  startPhone: (name: string) => Promise<Person['phone']>,
-  { did }: Person,
-  name: string,
-): Promise<Person> => {
-  const phone = await startPhone(`${name}2`);
-  await phone.recover('google', `${name}@example.com`);
-  return { did, phone };
-};
-
 test('what was changed during an outage reaches everybody, though the phone ends meanwhile', async ({
   network,
   startPhone,
 }) => {
   const [ann, ben] = await join(startPhone, 'ann', 'ben');
-  const tablet = await secondPhone(startPhone, ann, 'ann');
+  const tablet = await joinAgain(startPhone, 'ann');
   await ann.phone.write(ben.did, 'pay 100');
   await ben.phone.received(ann.did, 'pay 100');
   await ben.phone.write(ann.did, 'really?');
@@ -61,7 +51,7 @@ test('what was changed during an outage reaches everybody, though the phone ends
 
 test('a reaction comes to a phone that has not got its text yet', async ({ startPhone }) => {
   const [cem, dan] = await join(startPhone, 'cem', 'dan');
-  const tablet = await secondPhone(startPhone, cem, 'cem');
+  const tablet = await joinAgain(startPhone, 'cem');
   await cem.phone.write(dan.did, 'hello');
   await dan.phone.received(cem.did, 'hello');
   await tablet.phone.sync();
@@ -81,7 +71,7 @@ test('what is written, changed and read on one phone shows on the other one by i
   startPhone,
 }) => {
   const [gil, hana] = await join(startPhone, 'gil', 'hana');
-  const { phone: tablet } = await secondPhone(startPhone, gil, 'gil');
+  const { phone: tablet } = await joinAgain(startPhone, 'gil');
   await hana.phone.write(gil.did, 'hello');
   for (const phone of [gil.phone, tablet]) await phone.received(hana.did, 'hello');
   // Hana's phone is off, so Gil's tablet can learn of the text only from his phone.
@@ -115,7 +105,7 @@ test('two own phones edit a text at once, and everybody ends with the same one',
   startPhone,
 }) => {
   const [eve, fay] = await join(startPhone, 'eve', 'fay');
-  const tablet = await secondPhone(startPhone, eve, 'eve');
+  const tablet = await joinAgain(startPhone, 'eve');
   const everybody = () => Promise.all([shown(eve, fay), shown(tablet, fay), shown(fay, eve)]);
   const texts = ['one', 'two', 'three'];
   for (const text of texts) await eve.phone.write(fay.did, text);

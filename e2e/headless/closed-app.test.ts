@@ -7,7 +7,7 @@ import { hexToB64 } from '@/services/store/bytes';
 import { WAIT_MS } from '../../test/patience.ts';
 import { test } from '../kit.ts';
 import { expectKnown } from './newcomers.ts';
-import { join, textsOf } from './person.ts';
+import { join, joinAgain, textsOf } from './person.ts';
 
 const SLOW = { timeout: WAIT_MS };
 
@@ -110,8 +110,7 @@ test('what is read on one phone loses its notification on the other one, too', a
   startPhone,
 }) => {
   const [ivy, jon] = await join(startPhone, 'ivy', 'jon');
-  const tablet = await startPhone('jon2');
-  await tablet.recover('google', 'jon@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'jon');
   await tablet.stop();
   await ivy.phone.write(jon.did, 'Hello');
   await tablet.startHidden();

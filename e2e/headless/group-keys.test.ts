@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect } from 'vitest';
-import { test } from '../kit.ts';
-import { join, type Person } from './person.ts';
+import { type Kit, test } from '../kit.ts';
+import { join, joinAgain, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
@@ -19,6 +19,17 @@ async function gather(kind: string, [owner, ...others]: [Person, ...Person[]]) {
     await expect.poll(() => epochsOf(person, groupId), SLOW).not.toEqual([]);
   }
   return { groupId, link };
+}
+
+/**
+ * Signs the group's owner in on another phone, and waits until that has the group's key. If a key
+ * is missing later, the phone replaces it after a second instead of half a minute.
+ */
+async function joinWithKeys(startPhone: Kit['startPhone'], name: string, groupId: string) {
+  const config = { GROUP_REKEY_FALLBACK_MS: 1000 };
+  const person = await joinAgain((phone) => startPhone(phone, config), name);
+  await expect.poll(() => epochsOf(person, groupId), SLOW).not.toEqual([]);
+  return person;
 }
 
 test.for([
@@ -67,12 +78,7 @@ test.for(['normal', 'private'])(
     const [lea, max, ned] = people;
     const { groupId } = await gather(kind, people);
     const { identity } = await ned.phone.groupSecrets(groupId);
-    const other = {
-      did: lea.did,
-      phone: await startPhone(`other-${kind}`, { GROUP_REKEY_FALLBACK_MS: 1000 }),
-    };
-    await other.phone.recover('google', `lea-${kind}@example.com`);
-    await expect.poll(() => epochsOf(other, groupId), SLOW).not.toEqual([]);
+    const other = await joinWithKeys(startPhone, `lea-${kind}`, groupId);
 
     await lea.phone.stopAtAnswer('/members/update');
     const member = identity ? bytesToHex(identity.sign.publicKey) : ned.did;
@@ -149,11 +155,7 @@ test.for(['normal', 'private'])(
     await gus.phone.stop();
     await ida.phone.stop();
     await jon.phone.makeUpKeys(groupId);
-    const other = await startPhone(`later-${kind}`, { GROUP_REKEY_FALLBACK_MS: 1000 });
-    await other.recover('google', `gus-${kind}@example.com`);
-    await expect
-      .poll(() => epochsOf({ did: gus.did, phone: other }, groupId), SLOW)
-      .not.toEqual([]);
+    const { phone: other } = await joinWithKeys(startPhone, `gus-${kind}`, groupId);
     await other.write(groupId, 'from my new phone');
     await jon.phone.received(groupId, 'from my new phone');
 

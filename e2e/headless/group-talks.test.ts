@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { expectKnown } from './newcomers.ts';
-import { join, type Person } from './person.ts';
+import { join, joinAgain, type Person } from './person.ts';
 
 const SLOW = { timeout: 60_000 };
 
@@ -89,8 +89,7 @@ test.for(['normal', 'private'] as const)(
     const people = await join(startPhone, `dan-${kind}`, `eve-${kind}`);
     const [dan, eve] = people;
     const group = await gather(kind, people);
-    const tablet = { did: dan.did, phone: await startPhone('tablet') };
-    await tablet.phone.recover('google', `dan-${kind}@example.com`);
+    const tablet = await joinAgain(startPhone, `dan-${kind}`);
     await expect.poll(() => tablet.phone.myGroups(), SLOW).toHaveLength(1);
     await eve.phone.write(group, 'hello both');
     await expect.poll(() => textsIn(tablet, group), SLOW).toEqual(['hello both']);

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { join, talkOf, textsOf } from './person.ts';
+import { join, joinAgain, talkOf, textsOf } from './person.ts';
 
 test('a burst of texts outlives the relay and the servers, which go and come back', async ({
   network,
@@ -36,8 +36,7 @@ test('texts stand in the order in which they were written, at every moment', asy
   startPhone,
 }) => {
   const [ann, ben] = await join(startPhone, 'abe', 'bea');
-  const tablet = { did: ann.did, phone: await startPhone('tablet') };
-  await tablet.phone.recover('google', 'abe@example.com');
+  const tablet = await joinAgain(startPhone, 'abe');
   await ben.phone.write(ann.did, 'hello');
   await expect.poll(() => textsOf(ann, ben)).toEqual(['hello']);
 

@@ -2,7 +2,7 @@ import { expect, vi } from 'vitest';
 import { test } from '../kit.ts';
 import { expectPhase, SLOW, startTalk } from './callers.ts';
 import { expectKnown } from './newcomers.ts';
-import { join, type Person } from './person.ts';
+import { join, joinAgain, type Person } from './person.ts';
 
 const KIB = 1024;
 
@@ -22,8 +22,7 @@ test('a second device sees groups, media and calls as the first does', async ({ 
   await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
   await expectKnown(ann.phone, masks, 1);
 
-  const second = { did: ben.did, phone: await startPhone('second') };
-  await second.phone.recover('google', 'ben@example.com');
+  const second = await joinAgain(startPhone, 'ben');
   const groups = async () => (await second.phone.myGroups()).map(({ groupId }) => groupId);
   await expect.poll(groups, SLOW).toEqual(expect.arrayContaining([walks, masks]));
 

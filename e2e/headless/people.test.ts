@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { join, textsOf } from './person.ts';
+import { join, joinAgain, textsOf } from './person.ts';
 
 const SECOND = 1000;
 /** A picture of 3 by 2 pixels. */
@@ -64,8 +64,7 @@ test('only contacts may write, also one that the other own phone has added', asy
 }) => {
   const [dan, eve, flo] = await join(startPhone, 'dan', 'eve', 'flo');
   await dan.phone.setPrivacy({ whoCanMsg: 'contacts' });
-  const second = { did: dan.did, phone: await startPhone('dan2') };
-  await second.phone.recover('google', 'dan@example.com');
+  const second = await joinAgain(startPhone, 'dan');
   await second.phone.stop();
   await dan.phone.addContact(eve.did);
   await flo.phone.write(dan.did, 'Buy this!');
@@ -83,8 +82,7 @@ test('what one phone has changed while the other slept comes to it afterwards', 
   startPhone,
 }) => {
   const [gus, hal, ida] = await join(startPhone, 'gus', 'hal', 'ida');
-  const tablet = await startPhone('gus2');
-  await tablet.recover('google', 'gus@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'gus');
   await hal.phone.write(gus.did, 'hello');
   await tablet.received(hal.did, 'hello');
 
@@ -116,8 +114,7 @@ test('a block hides what was written meanwhile, and nothing that comes after it'
   startPhone,
 }) => {
   const [jim, kay] = await join(startPhone, 'jim', 'kay');
-  const tablet = await startPhone('jim2');
-  await tablet.recover('google', 'jim@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'jim');
   await kay.phone.write(jim.did, 'before');
   for (const phone of [jim.phone, tablet]) await phone.received(kay.did, 'before');
 
@@ -126,7 +123,7 @@ test('a block hides what was written meanwhile, and nothing that comes after it'
   await expect.poll(jim.phone.contacts).toMatchObject([{ did: kay.did, state: 'blocked' }]);
   await jim.phone.wake();
   await kay.phone.write(jim.did, 'meanwhile');
-  await expect.poll(async () => (await kay.phone.talk(jim.did)).at(-1)?.status).toBe('sent');
+  await expect.poll(() => jim.phone.log()).toContain('策略拒收');
   await jim.phone.unblock(kay.did);
   await jim.phone.wake();
   // Kay's clock is slow, so the text seems to come from the time of the block.

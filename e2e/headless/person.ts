@@ -18,6 +18,14 @@ export const join = <const Names extends string[]>(startPhone: StartPhone, ...na
     }),
   ) as Promise<{ [Index in keyof Names]: Person }>;
 
+/** Signs somebody who has joined under this name in on another phone. */
+export async function joinAgain(startPhone: StartPhone, name: string): Promise<Person> {
+  const phone = await startPhone(`${name}-again`);
+  const did = await phone.recover('google', `${name}@example.com`);
+  if (!did) throw new Error(`${name} has no identity`);
+  return { phone, did };
+}
+
 /** The conversation as a person's phone shows it, without texts that couldn't be sent. */
 export const talkOf = async ({ phone, did }: Person, peer: Person) =>
   (await phone.talk(peer.did))

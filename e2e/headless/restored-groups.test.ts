@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
 import { expectKnown } from './newcomers.ts';
-import { join } from './person.ts';
+import { join, joinAgain } from './person.ts';
 
 const SLOW = { timeout: 60_000, interval: 500 };
 
@@ -13,8 +13,7 @@ test('the groups of an identity come to its other phones', async ({ startPhone }
   const bens = await ben.phone.makeGroup('Boats');
   await ann.phone.joinGroup(await ben.phone.inviteTo(bens));
 
-  const tablet = await startPhone('tablet');
-  await tablet.recover('google', 'ann@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'ann');
   const groupsOn = async (phone: typeof tablet) =>
     (await phone.myGroups()).map(({ groupId, role }) => `${groupId} ${role}`).sort();
   const all = [`${own} owner`, `${masks} owner`, `${bens} member`].sort();
@@ -36,8 +35,7 @@ test('an own device that was off has all that was said in new groups, and keeps 
   startPhone,
 }) => {
   const [hal, ida] = await join(startPhone, 'hal', 'ida');
-  const tablet = await startPhone('second');
-  await tablet.recover('google', 'hal@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'hal');
   const old = await ida.phone.makeGroup('Old', [hal.did]);
   const textsOn = async (group: string) => (await tablet.talk(group)).map(({ text }) => text);
   await expect.poll(() => textsOn(old), SLOW).not.toEqual([]);
@@ -77,8 +75,7 @@ test('an owner with a new phone can write in their groups, though nobody gives t
   await fay.phone.stop();
   await gus.phone.stop();
 
-  const tablet = await startPhone('tablet');
-  await tablet.recover('google', 'fay@example.com');
+  const { phone: tablet } = await joinAgain(startPhone, 'fay');
   for (const group of [walks, masks]) {
     const keys = async () => (await tablet.groupSecrets(group)).keys;
     await expect.poll(keys, SLOW).not.toEqual([]);
