@@ -1,11 +1,10 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { canonicalDid } from '@/lib/did';
-import { NOBODY } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import { ready } from '@/platform/primitives/libsodium';
 import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
-import { rowId } from '@/services/chat/messages/chat-fixture';
+import { chat, rowId } from '@/services/chat/messages/chat-fixture';
 import type { RatchetSession, SealedEnvelope } from '@/services/crypto';
 import { compare } from './measure.ts';
 import { deliverText, pause, startPhones, textOf } from './phones.ts';
@@ -92,15 +91,7 @@ function onTheWire(bundle: SealedEnvelope, seq: number): Uint8Array {
  */
 async function storage() {
   const db = await openAccountDb(LISTENED_TO);
-  const conversation = {
-    id: 'c',
-    did: NOBODY,
-    unread: 0,
-    muted: false,
-    messages: [],
-    hasMore: false,
-  };
-  await upsertConversation(db, conversation, 0);
+  await upsertConversation(db, chat({ id: 'c' }), 0);
   const session = 'a'.repeat(SESSION_LENGTH);
   let count = 0;
   const message = () => {

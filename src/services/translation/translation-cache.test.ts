@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { canonicalDid } from '@/lib/did';
-import { NOBODY } from '@/lib/received-values';
 import { deleteConversation, upsertConversation, upsertMessage } from '@/services/chat/chat-dao';
 import { frameMention } from '@/services/chat/codecs/mentions';
-import { rowId } from '@/services/chat/messages/chat-fixture';
+import { chat, rowId } from '@/services/chat/messages/chat-fixture';
 import { openAccountDb } from '@/state/db/account-db';
 import { translationsOf } from './translation-cache';
 
@@ -11,15 +10,7 @@ const hello = { translation: 'Hallo', srcLang: 'en' };
 
 async function setUp(text = 'Hello') {
   const db = await openAccountDb(canonicalDid('a'.repeat(32)));
-  const conversation = {
-    id: 'c',
-    did: NOBODY,
-    unread: 0,
-    muted: false,
-    messages: [],
-    hasMore: false,
-  };
-  await upsertConversation(db, conversation, 1);
+  await upsertConversation(db, chat({ id: 'c' }), 1);
   const message = { id: rowId('m'), text, ts: 1, fromMe: false };
   await upsertMessage(db, 'c', message);
   const kept = (changes = {}) => {

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { reasonOf } from '@/services/chat/messages/text-delivery';
 import { isAwaitingGroupKey } from '@/services/chat/outbox-policy';
-import { startKeyPhones } from '../../../../../localnet/key-phones';
+import { type KeyPhone, startKeyPhones } from '../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../localnet/network';
 
 let network: LocalNetwork;
@@ -35,20 +35,28 @@ test('whoever was just let in can read what the app says', async () => {
   expect(await ann.keysOf(groupId)).toContain(added[0]?.epoch);
 });
 
+/** Lets a phone react to a message of a group. It has to be the one that signed in last. */
+async function startReacting({ session, groupStore }: KeyPhone) {
+  const { createEpochCatchUp } = await import('./epoch-catch-up');
+  const { createNormalSenders } = await import('./normal-senders');
+  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
+  const account = { session: () => session, sameAccount: () => true, transport: () => ({}) };
+  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
+  const publishGroupReaction = vi.fn();
+  const { sendGroupReactionWire } = createNormalSenders({
+    ...{ account, epochs, groupStore, groupTransport: { publishGroupReaction } },
+    ...{ askForKey() {}, recoverReplacedKey() {} },
+  } as never);
+  const react = (groupId: string) =>
+    sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
+  return { publishGroupReaction, react };
+}
+
 test('who comes, goes and comes again silences no group, though somebody was once removed', async () => {
   const [cat, dan] = [await signIn(network.config, 'cat'), await signIn(network.config, 'dan')];
   const eve = await signIn(network.config, 'eve');
   const fay = await signIn(network.config, 'fay');
-  const { createEpochCatchUp } = await import('./epoch-catch-up');
-  const { createNormalSenders } = await import('./normal-senders');
-  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
-  const account = { session: () => fay.session, sameAccount: () => true, transport: () => ({}) };
-  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
-  const publishGroupReaction = vi.fn();
-  const { sendGroupReactionWire } = createNormalSenders({
-    ...{ account, epochs, groupStore: fay.groupStore, groupTransport: { publishGroupReaction } },
-    ...{ askForKey() {}, recoverReplacedKey() {} },
-  } as never);
+  const { react, publishGroupReaction } = await startReacting(fay);
 
   const memberDids = [dan.did, eve.did, fay.did];
   const group = { ownerDid: cat.did, memberDids, name: 'Walks' };
@@ -69,7 +77,7 @@ test('who comes, goes and comes again silences no group, though somebody was onc
     await eve.normalGroups.joinGroupByInvite(groupId, ver);
   }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const attempt = sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
+  const attempt = react(groupId);
   await vi.waitFor(async () => {
     await passTime(1000);
     expect(publishGroupReaction).toHaveBeenCalledOnce();
@@ -81,23 +89,13 @@ test('who comes, goes and comes again silences no group, though somebody was onc
 test('a new phone does not write with a key that a removed member has, although it had none at first', async () => {
   const [gil, hal] = [await signIn(network.config, 'gil'), await signIn(network.config, 'hal')];
   const ida = await signIn(network.config, 'ida');
-  const { createEpochCatchUp } = await import('./epoch-catch-up');
-  const { createNormalSenders } = await import('./normal-senders');
-  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
-  const account = { session: () => ida.session, sameAccount: () => true, transport: () => ({}) };
-  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
-  const publishGroupReaction = vi.fn();
-  const { sendGroupReactionWire } = createNormalSenders({
-    ...{ account, epochs, groupStore: ida.groupStore, groupTransport: { publishGroupReaction } },
-    ...{ askForKey() {}, recoverReplacedKey() {} },
-  } as never);
+  const { react, publishGroupReaction } = await startReacting(ida);
 
   const group = { ownerDid: gil.did, memberDids: [hal.did, ida.did], name: 'Walks' };
   const { groupId } = await gil.normalGroups.createGroup(group);
   await gil.normalGroups.removeGroupMember(groupId, hal.did);
-  const react = () => sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
   const waits = () =>
-    react().then(
+    react(groupId).then(
       () => false,
       (error) => isAwaitingGroupKey(reasonOf(error)),
     );
