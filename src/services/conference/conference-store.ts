@@ -11,8 +11,8 @@ export interface ConferenceMember {
   did: Did;
   name: string;
   /**
-   * Whose picture the screens show. They set it themselves, and only if more than the meeting's
-   * server says who the member is.
+   * Whose picture is shown: nobody's if only the meeting's server says who the member is. The
+   * screens set this with `useMemberNames`.
    */
   profileDid?: Did;
   isSelf: boolean;

@@ -39,9 +39,9 @@ export interface RecoveredKey {
 }
 
 /**
- * The result of signing in. Null means that the credential has no identity yet. After the other
- * texts, a registration may destroy an identity that exists, because the store may be wrong. So the
- * user has to agree before:
+ * The result of signing in. Null means that the credential has no identity yet. In the following
+ * cases, the store may be wrong, and a registration would destroy an identity that exists. So the
+ * user has to agree first:
  *
  * - "unregistered": there is a backup, but the store doesn't know the identity in it.
  * - "missing": there is no backup, but the threshold nodes have the key of one.

@@ -9,19 +9,19 @@ import { RETRY_BASE_MS, RETRY_MAX_MS } from './protocol-policy';
  */
 const FIRST_MS = 1000;
 
-/**
- * The pause after a pull that has failed. It doesn't grow, because messages that have already
- * arrived stay hidden until the missing one comes.
- */
-const UNANSWERED_MS = 10_000;
+/** The first pause after a pull that hasn't fetched all messages. */
+const UNFINISHED_MS = 10_000;
 
 /**
- * The search for a missing message or key stops after `MAX_PULLS` pulls, or when `MAX_ANSWERS` of
+ * The search for a missing message or key stops after `MAX_PULLS` pulls, or when `MAX_COMPLETE` of
  * them have fetched all that the store has, without finding it. The next sync of all chats then
  * looks for it again.
  */
 const MAX_PULLS = 60;
-const MAX_ANSWERS = 6;
+const MAX_COMPLETE = 6;
+
+/** Whether a pull has fetched all that the store has. If it is cut off, the store has more. */
+type Outcome = 'complete' | 'cut off' | 'failed';
 
 interface CatchUpPorts {
   /**
@@ -46,22 +46,14 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
 
   async function run(peer: Did): Promise<void> {
     await sleep(FIRST_MS, new AbortController().signal);
-    let answers = 0;
-    let unfinished = 0;
+    const times: Record<Outcome, number> = { complete: 0, 'cut off': 0, failed: 0 };
     for (let pulls = 0; pulls < MAX_PULLS && (await isWaiting(peer)); pulls += 1) {
-      const isAnswered = await pull(peer).catch(
-        logFailure('[relay-service] missing messages not pulled, trying again soon:'),
-      );
-      if (isAnswered) answers += 1;
-      // The store always has more. Each such pull asks it up to a hundred times.
-      if (isAnswered === false) unfinished += 1;
-      if (answers === MAX_ANSWERS || !(await isWaiting(peer))) return;
+      const outcome = await outcomeOf(pull(peer));
+      times[outcome] += 1;
+      if (times.complete === MAX_COMPLETE || !(await isWaiting(peer))) return;
       const alarm = new AbortController();
       running.set(peer, alarm);
-      const pauseMs = isAnswered
-        ? growingPause(answers - 1, RETRY_BASE_MS, RETRY_MAX_MS)
-        : growingPause(isAnswered === false ? unfinished - 1 : 0, UNANSWERED_MS, RETRY_MAX_MS);
-      await sleep(pauseMs, alarm.signal);
+      await sleep(pauseAfter(outcome, times[outcome]), alarm.signal);
     }
   }
 
@@ -73,4 +65,22 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
       .catch(logFailure('[relay-service] 补拉缺口中止:'))
       .finally(() => running.delete(peer));
   };
+}
+
+const outcomeOf = (pulling: Promise<boolean>): Promise<Outcome> =>
+  pulling.then(
+    (isComplete) => (isComplete ? 'complete' : 'cut off'),
+    (error) => {
+      logFailure('[relay-service] missing messages not pulled, trying again soon:')(error);
+      return 'failed';
+    },
+  );
+
+function pauseAfter(outcome: Outcome, times: number): number {
+  // This pause doesn't grow, because messages that have already arrived stay hidden until the
+  // missing one comes.
+  if (outcome === 'failed') return UNFINISHED_MS;
+  // A store that always has more is asked up to a hundred times by each pull.
+  const firstMs = outcome === 'cut off' ? UNFINISHED_MS : RETRY_BASE_MS;
+  return growingPause(times - 1, firstMs, RETRY_MAX_MS);
 }
