@@ -55,6 +55,10 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     if (joined === meetingId) return;
     joined = meetingId;
     wanted.clear();
+    stopDevices();
+  }
+
+  function stopDevices(): void {
     for (const track of devices.values()) track.stop();
     devices.clear();
   }
@@ -74,8 +78,8 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     devices.get(device)?.stop();
     devices.set(device, track);
     // The package for calls restarts devices by itself, for example after a lost connection. Each
-    // time, that turns them on.
-    track.on('restarted', () => obeyUser(device));
+    // time, that turns them on, even if the call has just ended.
+    track.on('restarted', () => (devices.get(device) === track ? obeyUser(device) : track.stop()));
     obeyUser(device);
     return track;
   }
@@ -101,6 +105,11 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
 
     async mute(meetingId: string, device: Device): Promise<void> {
       await deviceOf(meetingId, device)?.mute();
+    },
+
+    /** Stops both devices, because their room is left. The user may still return to it. */
+    stop(meetingId: string): void {
+      if (hasJoined(meetingId)) stopDevices();
     },
 
     leave(meetingId: string): void {

@@ -49,7 +49,6 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
    * the media library waits for a room.
    */
   async function send(room: SfuRoom, device: Device, track: SfuLocalTrack): Promise<void> {
-    state.starting.add(track);
     try {
       requireLive(room, device);
       await room.localParticipant.publishTrack(track, { source: SOURCES[device] });
@@ -57,8 +56,6 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     } catch (error) {
       track.stop();
       throw error;
-    } finally {
-      state.starting.delete(track);
     }
   }
 
@@ -177,7 +174,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       const { room, meetingId } = state;
       door.turnOff(meetingId, kind);
       if (!room) return;
-      if (state.silenced.has(room)) return stopTracks(room, state);
+      if (state.silenced.has(room)) return stopTracks(room, state, door);
 
       await turnsIn(room)(kind, async () => {
         // Before the call's sound begins, `openCallAudio` mutes the microphone.

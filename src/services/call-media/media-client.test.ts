@@ -132,6 +132,9 @@ test('a microphone that restarts by itself is only heard if the call is open and
   expect(await isHeardAfterRestart()).toBe(true);
   ann.door.turnOff(CALL, 'audio');
   expect(await isHeardAfterRestart()).toBe(false);
+  ann.door.leave(CALL);
+  await isHeardAfterRestart();
+  expect(runningDevices.size).toBe(0);
 });
 
 test('after lost connections, the others get microphone and camera as the user has left them', async () => {
@@ -165,6 +168,10 @@ test('after lost connections, the others get microphone and camera as the user h
   rooms.cutOff(CALL, ANN);
   await expect.poll(devicesOfAnn).toEqual(['audio on', 'video on']);
   expect(runningDevices.size).toBe(2);
+
+  whenBack.push(() => ann.disconnect());
+  rooms.cutOff(CALL, ANN);
+  await expect.poll(() => runningDevices.size).toBe(0);
 });
 
 test('who was muted while it rang stays so when the call opens', async () => {

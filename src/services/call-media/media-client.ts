@@ -115,7 +115,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     state.cameraFacing = null;
 
     if (room) {
-      stopTracks(room, state);
+      stopTracks(room, state, door);
       mark('tracks_stopped');
       mark('room_disconnect_start');
       await room.disconnect().then(

@@ -1,4 +1,4 @@
-import type { SfuKeyProvider, SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import type { SfuKeyProvider, SfuRoom } from '@/platform/calls/sfu-media';
 import type { CameraFacing } from './facing-restart';
 
 /** The state that the parts of the media client share. */
@@ -15,8 +15,6 @@ export interface MediaState {
   cameraFacing: CameraFacing | null;
   /** Rooms whose call has ended. Tracks that still arrive from them have to stay silent. */
   silenced: WeakSet<SfuRoom>;
-  /** Microphones and cameras that are just being published. The room doesn't list them yet. */
-  starting: Set<SfuLocalTrack>;
 }
 
 export const createMediaState = (): MediaState => ({
@@ -27,7 +25,6 @@ export const createMediaState = (): MediaState => ({
   remoteHold: null,
   cameraFacing: null,
   silenced: new WeakSet(),
-  starting: new Set(),
 });
 
 /** Whether the room is still in use. Ask again after each wait, because the call may have ended. */

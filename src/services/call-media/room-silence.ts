@@ -3,6 +3,7 @@ import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
 import type { hangupTrace } from '@/services/call/call-timing';
 import type { AudioProbes } from './audio/audio-probes';
 import type { WarmAudio } from './audio/warm-audio';
+import type { DeviceDoor } from './device-door';
 import type { MediaState } from './media-state';
 
 export interface RoomSilencePorts {
@@ -60,11 +61,16 @@ export type RoomSilence = ReturnType<typeof createRoomSilence>;
  * Turns off this device's microphone and camera, and stops playing the other participants' sound
  * and videos.
  */
-export function stopTracks(room: SfuRoom, { starting }: MediaState): void {
+export function stopTracks(
+  room: SfuRoom,
+  { meetingId }: MediaState,
+  door: Pick<DeviceDoor, 'stop'>,
+): void {
   for (const participant of [room.localParticipant, ...room.remoteParticipants.values()]) {
     for (const { track } of participant.trackPublications.values()) attempt(() => track?.stop());
   }
-  for (const track of starting) attempt(() => track.stop());
+  // The room doesn't list those that it is just publishing.
+  attempt(() => door.stop(meetingId));
 }
 
 /** Silences or stops one track. A failure is only logged, so that the other tracks follow. */
