@@ -5,11 +5,11 @@ import { secretStore } from '@/services/groups/secret-store';
 import { kvSet } from '@/state/persist';
 import { stepChain } from './group-key-chain';
 import { getGroupKey, putGroupKey } from './group-keyring';
+import { OWN_DEVICE } from './key-votes';
 import {
   isKeyConfirmed,
   keysToTry,
   noteOpened,
-  OWN_DEVICE,
   putDerivedKeys,
   putGivenKey,
   putOwnersKey,

@@ -16,11 +16,11 @@ import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
+import { OWN_DEVICE } from '@/services/groups/keys/key-votes';
 import {
   isKeyDisputed,
   keysToTry,
   mayGiveKey,
-  OWN_DEVICE,
   putGivenKey,
   putOwnersKey,
 } from '@/services/groups/keys/unconfirmed-keys';

@@ -6,12 +6,12 @@ import type { GroupIdentity } from '@/services/crypto';
 import { holdAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
 import { isKeyTaken } from '@/services/groups/keys/derive-key';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
+import { OWN_DEVICE } from '@/services/groups/keys/key-votes';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import {
   isKeyConfirmed,
   isKeyDisputed,
   mayGiveKey,
-  OWN_DEVICE,
   putGivenKey,
   putOwnersKey,
 } from '@/services/groups/keys/unconfirmed-keys';
