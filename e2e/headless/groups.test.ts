@@ -132,6 +132,27 @@ test('nobody who was muted or removed a moment ago sees a tick', async ({ startP
   expect(await write(ball, 'is it over?')).toBe('failed');
 });
 
+test('a text that waits for the key of a private group fails once its author is removed', async ({
+  network,
+  startPhone,
+}) => {
+  const [ned, ola] = await join(startPhone, 'ned', 'ola');
+  const masks = await ned.phone.makePrivateGroup('Masks');
+  const link = await ned.phone.inviteTo(masks);
+  // Without the relay, nobody can give Ola the key.
+  const bringBack = await network.takeAway('relay');
+  await ola.phone.joinGroup(link);
+  await ola.phone.write(masks, 'hello?');
+  const { identity } = await ola.phone.groupSecrets(masks);
+  const member = bytesToHex(identity?.sign.publicKey ?? new Uint8Array());
+  await expect(ned.phone.removeFromGroup(masks, member)).rejects.toMatchObject({
+    code: 'ERR_GROUP_KEY_OWED',
+  });
+  await bringBack();
+  const text = async () => (await ola.phone.talk(masks)).findLast(({ fromMe }) => fromMe);
+  await expect.poll(text, SLOW).toMatchObject({ status: 'failed' });
+});
+
 test('whoever hears of a mute too late keeps nothing that it has stopped', async ({
   startPhone,
 }) => {

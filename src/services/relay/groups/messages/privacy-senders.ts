@@ -97,6 +97,15 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     throw new CodedError(NO_KEY, `[group] ${groupId} has no key here yet`);
   }
 
+  /**
+   * Asks the store for the group's newest epoch. Fails if this user was removed: their text would
+   * otherwise wait for a key that nobody may give them.
+   */
+  async function readEpoch(groupId: string, { sign }: GroupIdentity): Promise<void> {
+    const { exists, status } = await checkPrivacyMember(groupId, sign.publicKey);
+    if (exists && status !== 'active') throw notMember(groupId);
+  }
+
   async function catchUp(groupId: string): Promise<void> {
     const { session } = runningFor(account);
     const identity = await getGk(session.did, groupId);
@@ -106,7 +115,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       return isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
     await epochs.catchUp(session, groupId, {
-      read: () => checkPrivacyMember(groupId, identity.sign.publicKey),
+      read: () => readEpoch(groupId, identity),
       readMembers: async () => (await getPrivacyRoster(groupId, identity)).members,
       isReached,
       askForKey: () => keys.maybeSendPrivacyKeyReq(groupId),
@@ -134,7 +143,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       ]);
       if (!isGone(standing) && !group?.dissolved) return;
     }
-    throw new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
+    throw notMember(groupId);
   }
 
   /**
@@ -245,6 +254,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
     },
   };
 }
+
+const notMember = (groupId: string): CodedError =>
+  new CodedError('ERR_NOT_MEMBER', `[group] no member of ${groupId}`);
 
 /**
  * What stands for the device in the `MessageOrder` of a private group's messages: the first half of

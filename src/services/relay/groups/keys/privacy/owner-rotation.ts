@@ -1,7 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import {
@@ -37,6 +37,14 @@ interface OwnerRotationPorts
 export type OwnerRotation = ReturnType<typeof createOwnerRotation>;
 
 /**
+ * If the relay is out of reach, the others are sent the new key later. The member is removed all the
+ * same, and the owner must not read that this has failed.
+ */
+function failAsOwed(error: unknown): never {
+  throw new CodedError('ERR_GROUP_KEY_OWED', messageOf(error));
+}
+
+/**
  * The owner's device makes a new key for a private group after each removal:
  *
  *     note that a key is due ── store begins an epoch ── save the key ── send it to all ── done
@@ -65,7 +73,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     chats
       .flushOutboxForGroup(groupId)
       .catch(logFailure('[privacy] sending what waited for a key failed:'));
-    await step(handOut(did, groupId));
+    await step(handOut(did, groupId).catch(failAsOwed));
   }
 
   async function handOut(did: Did, groupId: string): Promise<void> {

@@ -135,13 +135,17 @@ test('a removal gives everybody else a new key', async () => {
 });
 
 test.each([
-  { fault: 'the answer of the store is lost', path: '/privacy-groups/members/update' },
-  { fault: 'the relay is out of reach', isOnline: false },
-])('a removal comes to its end later when $fault', async ({ path, isOnline = true }) => {
+  {
+    fault: 'the answer of the store is lost',
+    path: '/privacy-groups/members/update',
+    code: 'ERR_INTERNAL',
+  },
+  { fault: 'the relay is out of reach', isOnline: false, code: 'ERR_GROUP_KEY_OWED' },
+])('a removal comes to its end later when $fault', async ({ path, isOnline = true, code }) => {
   const groupId = await aGroup(ben, cat);
   if (path) failing.set(path, 'after');
   ann.isOnline = isOnline;
-  await expect(remove(cat, groupId)).rejects.toThrow();
+  await expect(remove(cat, groupId)).rejects.toMatchObject({ code });
   expect(await ben.keysOf(groupId)).toEqual([2]);
 
   failing.clear();
