@@ -16,11 +16,12 @@ export async function followRedirects(
   let address = url;
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
     let response = await request(address, { ...options, redirect: 'manual' });
-    // Browsers don't tell where a redirect leads. They guard the user's network themselves.
+    // Browsers hide where a redirect leads, and have to follow it themselves. As the app was opened
+    // by HTTPS, they refuse devices at home that can't prove their name.
     if (response.type === 'opaqueredirect') response = await request(address, options);
     const next = redirectOf(response, address);
     const reached = next ?? (response.url || address);
-    const allowed = addressBehind(address, reached);
+    const allowed = reached === address ? address : addressBehind(address, reached);
     if (!allowed) return null;
     if (!next) return response.ok ? { response, address: reached } : null;
     address = allowed;

@@ -74,6 +74,18 @@ test('a page in the own network may show a picture from there', async () => {
   expect(fetch.mock.lastCall?.[0]).toBe('http://files.local/a');
 });
 
+test.each([
+  ['a name that anybody can register', 'http://8.b.d.0.1.0.0.2.ip6.arpa/'],
+  ['a name with odd characters', 'http://example.c_om/'],
+])('a page under %s is not taken for one in the own network', async (_name, address) => {
+  const { fetchLinkPreview, fetch } = setUp(html(''), new Response(PICTURE));
+  fetch.mockResolvedValueOnce(
+    html(`${TITLE}<meta property="og:image" content="http://192.168.1.1/camera">`),
+  );
+  expect(await fetchLinkPreview(address)).toMatchObject({ title: 'A page' });
+  expect(fetch).toHaveBeenCalledOnce();
+});
+
 const redirect = (location: string) => new Response(null, { status: 302, headers: { location } });
 
 test('a page is followed to its new address, and its picture is looked for there', async () => {

@@ -78,10 +78,10 @@ export function createLinkPreviewFetcher(ports: LinkPreviewPorts) {
         const page = await fetchPage(url);
         if (!page) return null;
         const preview = parseOgTags(page.html, url);
-        const named = ogImageUrl(page.html, page.address);
-        const picture = named && addressBehind(page.address, named);
+        const imageUrl = ogImageUrl(page.html, page.address);
+        const allowedUrl = imageUrl && addressBehind(page.address, imageUrl);
         const image =
-          picture && (await fetchImage(picture).catch(logFailure('[link] 缩略图处理失败:')));
+          allowedUrl && (await fetchImage(allowedUrl).catch(logFailure('[link] 缩略图处理失败:')));
         const found = image ? { ...preview, image } : preview;
         return isPreviewWorthSending(found) ? found : null;
       } catch (error) {
