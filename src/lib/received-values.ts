@@ -15,6 +15,12 @@ declare const thing: unique symbol;
 export type Name<Thing extends string> = string & { readonly [thing]: Thing };
 
 /**
+ * Any text but a `Name`. The compiler refuses to take a name for one, or to compare the two, so that
+ * nobody mistakes a whole DID for its digits.
+ */
+export type NotAName = string & { readonly length: number; readonly [thing]?: never };
+
+/**
  * The id of a group, a device or an identity: 16 bytes as lower-case hex digits, without "did:zq:".
  */
 export const receivedId = (value: unknown): string | undefined =>

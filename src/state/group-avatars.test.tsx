@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { canonicalDid } from '@/lib/did';
+import { canonicalDid, didHex } from '@/lib/did';
 import { loadAvatarDisplayCache } from '@/services/avatar/avatar-display-cache';
 import { openAccountDb } from './db/account-db';
 import {
@@ -16,7 +16,7 @@ const [ME, GROUP] = [canonicalDid('1'.repeat(32)), '2'.repeat(32)] as const;
 test('a picture picked here shows at once, and until that of the group’s record does', async () => {
   vi.spyOn(console, 'info').mockReturnValue();
   await loadAvatarDisplayCache(ME, await openAccountDb(ME));
-  loadGroupAvatarsForDid(ME);
+  loadGroupAvatarsForDid(didHex(ME));
   const { result } = await renderHook(() => useGroupAvatar(GROUP));
   const shows = (picture: string | null) => expect.poll(() => result.current).toBe(picture);
   await shows(null);
@@ -45,6 +45,6 @@ test('a picture picked here shows at once, and until that of the group’s recor
   // The last picture stays while nobody is signed in, and after the next sign-in until the group's
   // record has been read again.
   await shows('builtin:mood-03');
-  loadGroupAvatarsForDid(ME);
+  loadGroupAvatarsForDid(didHex(ME));
   await shows('builtin:mood-03');
 });

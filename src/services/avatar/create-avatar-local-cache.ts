@@ -1,4 +1,4 @@
-import type { DidHex } from '@/lib/did';
+import type { Did, DidHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { fileSystem } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
@@ -27,12 +27,12 @@ export function createAvatarLocalCache({
    */
   const forgotten = new Map<DidHex, number>();
 
-  function fileOf(did: DidHex, key: AvatarRef): string | null {
+  function fileOf(did: Did | DidHex, key: AvatarRef): string | null {
     const [owner, hash] = [avatarId(did), avatarHash(key)];
     return owner && hash && ownAvatarFolder(owner) + hash;
   }
 
-  function readOwnAvatar(did: DidHex, key: AvatarRef): string | null {
+  function readOwnAvatar(did: Did | DidHex, key: AvatarRef): string | null {
     const file = fileOf(did, key);
     return file && isUsableFile(file) ? file : null;
   }
@@ -71,7 +71,7 @@ export function createAvatarLocalCache({
       });
     },
 
-    async rememberOwnAvatar(did: DidHex, key: AvatarRef): Promise<void> {
+    async rememberOwnAvatar(did: Did | DidHex, key: AvatarRef): Promise<void> {
       const owner = avatarId(did);
       if (!owner || !readOwnAvatar(did, key)) return;
       const begun = forgotten.get(owner);

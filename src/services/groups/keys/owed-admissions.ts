@@ -32,7 +32,11 @@ export const noteOwedAdmissions = (
 export const owedAdmissions = (did: Did, groupId: string): Promise<DidHex[]> =>
   inTurn(keyOf(did, groupId), () => read(keyOf(did, groupId)));
 
-export const settleOwedAdmission = (did: Did, groupId: string, member: DidHex): Promise<void> =>
+export const settleOwedAdmission = (
+  did: Did,
+  groupId: string,
+  member: Did | DidHex,
+): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
     const owed = await read(keyOf(did, groupId));
     if (!owed.includes(bodyOf(member))) return;
