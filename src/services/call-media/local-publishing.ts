@@ -141,6 +141,22 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
     console.log('[livekit] 摄像头已切换', facing);
   }
 
+  async function unpublishLocal(kind: 'audio' | 'video'): Promise<void> {
+    const { room, meetingId } = state;
+    door.turnOff(meetingId, kind);
+    if (!room) return;
+    if (state.silenced.has(room)) return stopTracks(room, state, door);
+
+    await turnsIn(room)(kind, async () => {
+      // Before the call's sound begins, `openCallAudio` mutes the microphone.
+      if (kind === 'audio' && state.audioGate?.room === room) return;
+      // Only a device that is in the room can tell the others that it is off.
+      await bringBack(room, kind).catch(logFailure('[livekit] turned off outside the room:'));
+      await door.mute(meetingId, kind);
+    });
+    events.emitParticipants();
+  }
+
   return {
     send,
 
@@ -163,28 +179,20 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
       if (state.silenced.has(room)) throw new Error('[livekit] publishLocal: room ending');
       door.insistOn(state.meetingId, kind);
 
-      await turnsIn(room)(kind, () => {
-        requireLive(room, kind);
-        return kind === 'audio' ? publishMicrophone(room) : publishCamera(room, facing);
-      });
+      try {
+        await turnsIn(room)(kind, () => {
+          requireLive(room, kind);
+          return kind === 'audio' ? publishMicrophone(room) : publishCamera(room, facing);
+        });
+      } catch (error) {
+        // The user's own screen shows it as off now, so the others mustn't see a black picture.
+        if (isLive(state, room)) await unpublishLocal(kind);
+        throw error;
+      }
       events.emitParticipants();
     },
 
-    async unpublishLocal(kind: 'audio' | 'video'): Promise<void> {
-      const { room, meetingId } = state;
-      door.turnOff(meetingId, kind);
-      if (!room) return;
-      if (state.silenced.has(room)) return stopTracks(room, state, door);
-
-      await turnsIn(room)(kind, async () => {
-        // Before the call's sound begins, `openCallAudio` mutes the microphone.
-        if (kind === 'audio' && state.audioGate?.room === room) return;
-        // Only a device that is in the room can tell the others that it is off.
-        await bringBack(room, kind).catch(logFailure('[livekit] turned off outside the room:'));
-        await door.mute(meetingId, kind);
-      });
-      events.emitParticipants();
-    },
+    unpublishLocal,
 
     /** Statistics of what this device sends. Empty if there are none. */
     async getStats(): Promise<MediaStats> {

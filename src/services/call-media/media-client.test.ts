@@ -227,6 +227,20 @@ test('a camera that is off stays off when it is turned round', async () => {
   expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user', resolution });
 });
 
+test('a camera that cannot be turned round is off for everybody', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { join } = await setUp();
+  const [ann, ben] = await Promise.all([join(ANN), join(BEN)]);
+  await ann.publishLocal('video', 'front');
+  const seen = () => ben.participantsSnapshot()[1]?.videoEnabled;
+  await expect.poll(seen).toBe(true);
+  const [camera] = runningDevices;
+  vi.spyOn(camera ?? expect.fail(), 'restartTrack').mockRejectedValue(new Error('in use'));
+  await expect(ann.publishLocal('video', 'back')).rejects.toThrow('in use');
+  await expect.poll(seen).toBe(false);
+  expect(ann.participantsSnapshot()[0]?.videoEnabled).toBe(false);
+});
+
 test('a callee on standby hears and sends only once the room lets it', async () => {
   const { rooms, pushLog, join } = await setUp();
   const [ann, ben] = await Promise.all([join(ANN), join(BEN, { rights: NONE })]);
