@@ -30,9 +30,12 @@ export function addressBehind(from: string, to: string): string | null {
   return isPublic(hostOf(to)) ? to.replace(/^http:/, 'https:') : null;
 }
 
-/** `parseUrl` rewrites unusual spellings of numbers, such as "http://2130706433". */
+/**
+ * `parseUrl` rewrites unusual spellings of numbers, such as "http://2130706433". On phones it knows
+ * only plain digits, and takes "http://157239504②", a public address, for the name of a device.
+ */
 const hostOf = (url: string): string =>
-  (parseUrl(url)?.hostname ?? '').normalize('NFKC').toLowerCase().replace(/\.+$/, '');
+  (parseUrl(url.normalize('NFKC'))?.hostname ?? '').replace(/\.+$/, '');
 
 const isPrivate = (host: string): boolean => PRIVATE_NUMBER.test(host) || PRIVATE_NAME.test(host);
 

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { createRequire } from 'node:module';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLinkPreviewFetcher } from './link-preview';
 
 const URL = 'https://www.example.org/page';
@@ -8,6 +9,11 @@ const IMAGE = '<meta property="og:image" content="/a.jpg">';
 /** The beginning of a PNG. */
 const PICTURE = Uint8Array.from(atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB'), (byte) =>
   byte.charCodeAt(0),
+);
+
+/** The phones' `URL`. Unlike the one of Node and browsers, it keeps unusual characters in a host. */
+const { URL: PhoneUrl } = createRequire(createRequire(import.meta.url).resolve('expo'))(
+  'whatwg-url-minimum',
 );
 
 function setUp(page: Response | Error, image = new Response('')) {
@@ -76,8 +82,11 @@ test('a page in the own network may show a picture from there', async () => {
 
 test.each([
   ['a name that anybody can register', 'http://8.b.d.0.1.0.0.2.ip6.arpa/'],
-  ['a name with odd characters', 'http://example.c_om/'],
-])('a page under %s is not taken for one in the own network', async (_name, address) => {
+  ['a name with an invisible character', 'http://example.com\u200b/'],
+  ['a number with an unusual digit', 'http://157239504②/'],
+])('phones take no page under %s for one in the own network', async (_name, address) => {
+  vi.stubGlobal('URL', PhoneUrl);
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { fetchLinkPreview, fetch } = setUp(html(''), new Response(PICTURE));
   fetch.mockResolvedValueOnce(
     html(`${TITLE}<meta property="og:image" content="http://192.168.1.1/camera">`),
