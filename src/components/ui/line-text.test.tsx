@@ -28,16 +28,71 @@ test.each([
       </AppText>
     </View>,
   );
-  const drawn = () =>
-    [...container.querySelectorAll('[dir] > span')].filter(
-      (part) => getComputedStyle(part).opacity === '1',
-    );
-  await expect
-    .poll(() => drawn().map((part) => part.textContent.replace(DIRECTION_MARKS, '')))
-    .toEqual([expect.stringMatching(seen)]);
-
-  const line = container.querySelector('[dir]')?.getBoundingClientRect();
-  const letters = drawn()[0]?.getBoundingClientRect();
-  expect(letters?.left).toBeGreaterThanOrEqual(Number(line?.left));
-  expect(letters?.right).toBeLessThanOrEqual(Number(line?.right) + 0.5);
+  expect(drawnIn(container)).toMatch(seen);
+  expect(Math.min(...roomBesideText(container))).toBeGreaterThan(-0.5);
 });
+
+test('a line that gets narrower shows all that has room, and no letter is cut in half', async () => {
+  const { container } = await render(
+    <View>
+      <AppText raw numberOfLines={1}>
+        {'Ada: مساء الخير، أردت أن أخبرك عن النزهة'}
+      </AppText>
+    </View>,
+  );
+  for (let width = 200; width > 100; width -= 3) {
+    container.style.width = `${width}px`;
+    await nextFrame();
+    const [before, after] = roomBesideText(container);
+    expect(Math.min(before, after), `${width}`).toBeGreaterThan(-0.5);
+    expect(before + after, `${width}`).toBeLessThan(30);
+  }
+});
+
+test('a page that is shown again has its lines cut from the first frame, and texts are copied once', async () => {
+  const { container } = await render(
+    <View style={{ width: 160 }}>
+      <AppText raw numberOfLines={1}>
+        المضيف: Ada Lovelace, Ben
+      </AppText>
+    </View>,
+  );
+  const seen = drawnIn(container);
+  expect(seen).toMatch(/^المضيف: Ada Love\P{M}*…$/u);
+
+  container.style.display = 'none';
+  await nextFrame();
+  container.style.display = '';
+  await nextFrame();
+  expect(drawnIn(container)).toBe(seen);
+
+  getSelection()?.selectAllChildren(container);
+  expect(String(getSelection())).toBe('المضيف: Ada Lovelace, Ben');
+});
+
+const partsIn = (container: Element) =>
+  [...container.querySelectorAll('[dir] > span')].filter(
+    (part) => part.textContent && getComputedStyle(part).opacity === '1',
+  );
+
+const drawnIn = (container: Element) =>
+  partsIn(container)
+    .map((part) => part.textContent.replace(DIRECTION_MARKS, ''))
+    .join('');
+
+/** How many pixels are empty at the line's left and right end. */
+function roomBesideText(container: Element): [number, number] {
+  const line = container.querySelector('[dir]')?.getBoundingClientRect() ?? new DOMRect();
+  const letters = partsIn(container)[0]?.getBoundingClientRect() ?? new DOMRect();
+  return [letters.left - line.left, line.right - letters.right];
+}
+
+/** Resolves once the browser has drawn. */
+const nextFrame = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve();
+      port2.postMessage('');
+    });
+  });

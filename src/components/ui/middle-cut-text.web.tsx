@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef, useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { splitGraphemes } from '@/lib/graphemes';
 import { AppText } from './app-text';
@@ -27,14 +27,8 @@ interface Shorter {
  */
 export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, highlight }) => {
   const render = highlight?.render ?? ((part: string) => part);
-  const whole = useRef<Text>(null);
   const [shorter, setShorter] = useState<Shorter | null>(null);
-
-  function fit(): void {
-    const element = whole.current as unknown as HTMLElement | null;
-    if (element) setShorter(shortened(children, element, highlight));
-  }
-  useFit(fit, children);
+  const whole = useFit((element) => setShorter(shortened(children, element, highlight)), children);
 
   return (
     <View style={styles.line}>
@@ -43,7 +37,6 @@ export const MiddleCutText: typeof Phones.MiddleCutText = ({ children, style, hi
         ref={whole}
         ellipsizeMode="clip"
         numberOfLines={1}
-        onLayout={fit}
         style={[style, styles.whole, shorter !== null && styles.invisible]}
       >
         {render(children)}
@@ -127,5 +120,9 @@ const styles = StyleSheet.create({
   line: { flexDirection: 'row', flexShrink: 1, minWidth: 0 },
   whole: { flexShrink: 1, minWidth: 0 },
   invisible: { opacity: 0 },
-  shorter: { left: 0, position: 'absolute', right: 0, top: 0 },
+  /** Whoever selects and copies gets the whole text, once. */
+  shorter: {
+    ...{ left: 0, position: 'absolute', right: 0, top: 0 },
+    ...{ pointerEvents: 'none', userSelect: 'none' },
+  },
 });
