@@ -4,6 +4,7 @@ import { oncePer } from '@/lib/once-per';
 import * as table from '@/services/contacts/contact-dao';
 import * as server from '@/services/contacts/contact-service';
 import { createContactsStore } from '@/services/contacts/contacts-store';
+import { wasBlockedAt } from '@/services/contacts/past-blocks';
 import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
 import { kvGet, kvRemove, kvSet } from './persist';
 
@@ -56,7 +57,7 @@ export const {
     kvSet,
     kvRemove,
   },
-  server,
+  { ...server, wasBlockedAt },
 );
 
 const sortedOnce = oncePer(sorted);

@@ -1,7 +1,5 @@
-import { clockSkewMs, serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
-import * as accountSettings from '@/services/account/account-settings';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import {
@@ -13,7 +11,7 @@ import { resolveStoreForDid } from '@/services/store/store-route';
 import * as blocks from './block-requests';
 import type { RelationEdge } from './contact-types';
 import { createPeerCards, type PeerCardPorts } from './create-peer-cards';
-import { createPastBlocks } from './past-blocks';
+import * as pastBlocks from './past-blocks';
 import * as relations from './relation-requests';
 
 const BLOCKS_PER_PAGE = 100;
@@ -25,7 +23,7 @@ type Requests = Pick<typeof blocks, 'putBlock' | 'removeBlock' | 'listBlocks'> &
 interface ContactServicePorts
   extends Requests,
     PeerCardPorts,
-    Pick<ReturnType<typeof createPastBlocks>, 'loadPastBlocks' | 'notePastBlock'> {
+    Pick<typeof pastBlocks, 'loadPastBlocks' | 'notePastBlock'> {
   searchIdentity(query: string): Promise<NameCard[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
 }
@@ -149,13 +147,6 @@ export function createContactService(ports: ContactServicePorts) {
   };
 }
 
-const { loadPastBlocks, notePastBlock, wasBlockedAt } = createPastBlocks({
-  ...accountSettings,
-  ...{ serverTimeNow, clockSkewMs },
-});
-
-export { wasBlockedAt };
-
 export const {
   resolveToDid,
   fetchPeerProfile,
@@ -173,7 +164,7 @@ export const {
 } = createContactService({
   ...blocks,
   ...relations,
-  ...{ loadPastBlocks, notePastBlock },
+  ...pastBlocks,
   resolveStoreForDid,
   resolveIdentity,
   searchIdentity: searchNames,

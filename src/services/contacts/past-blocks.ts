@@ -1,8 +1,9 @@
+import { clockSkewMs, serverTimeNow } from '@/core/server-clock';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { receivedInteger } from '@/lib/received-values';
-import type * as Settings from '@/services/account/account-settings';
 import type { SettingsBlob } from '@/services/account/account-settings';
+import * as accountSettings from '@/services/account/account-settings';
 
 /** Stores keep messages for a limited time, so the oldest blocks are needed least. */
 const MOST_KEPT = 200;
@@ -23,7 +24,7 @@ interface PastBlock {
 }
 
 interface PastBlocksPorts
-  extends Pick<typeof Settings, 'readAccountSettings' | 'updateAccountSettings'> {
+  extends Pick<typeof accountSettings, 'readAccountSettings' | 'updateAccountSettings'> {
   serverTimeNow(): number;
   /** Null if the phone's clock hasn't been compared with the servers' clocks. */
   clockSkewMs(): number | null;
@@ -86,3 +87,8 @@ function blocksIn({ pastBlocks }: SettingsBlob): PastBlock[] {
     return { did, from: times.from, until: times.until };
   });
 }
+
+export const { loadPastBlocks, notePastBlock, wasBlockedAt } = createPastBlocks({
+  ...accountSettings,
+  ...{ serverTimeNow, clockSkewMs },
+});
