@@ -83,7 +83,7 @@ test('a picture with too many pixels says so, and is not fetched again', async (
   await expect.element(page.getByText('无法显示此内容')).toBeVisible();
   expect(page.getByRole('button', { name: '重试' }).query()).toBeNull();
   fetched.mockClear();
-  await page.getByRole('button').click();
+  await page.getByRole('button', { name: '图片' }).click();
   expect(fetched).not.toHaveBeenCalled();
 });
 

@@ -89,7 +89,7 @@ export function MediaImageTile({
       <Pressable
         role={transferring ? undefined : 'button'}
         tabIndex={transferring ? -1 : 0}
-        aria-label={transferring ? undefined : t(uri ? '图片' : '下载')}
+        aria-label={transferring ? undefined : t(uri || failed === 'forever' ? '图片' : '下载')}
         delayLongPress={280}
         onLongPress={onLongPress}
         onPress={transferring ? undefined : press}
