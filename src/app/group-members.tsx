@@ -16,7 +16,7 @@ import { useFailureNotice } from '@/hooks/use-failure-notice';
 import { type Box, usePageLayer } from '@/hooks/use-page-layer';
 import { usePersonNameResolver } from '@/hooks/use-person';
 import { useRouteConversation } from '@/hooks/use-route-conversation';
-import { useToast } from '@/hooks/use-toast';
+import { LONG_FAILURE, useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
 import { hasCode, messageOf } from '@/lib/errors';
@@ -61,7 +61,7 @@ function GroupMembersScreen() {
       // If the member was removed, and only sending the new key to the others failed, the user
       // isn't told: that is repeated automatically.
       const isMember = getGroupMembers(groupId).some(({ memberRef }) => isSame(memberRef, did));
-      if (isMember || hasCode(error, NO_NEW_KEY)) tellFailure(removalFailure(error));
+      if (isMember || hasCode(error, NO_NEW_KEY)) tellFailure(removalFailure(error), LONG_FAILURE);
     }
   }
 

@@ -15,8 +15,8 @@ export function useFailureNotice(setting: string, showToast: ShowToast) {
   // screen.
   const isOpen = useIsOpen();
 
-  return (failure: string): void => {
-    if (isOpen() && navigation.isFocused()) showToast(failure, FAILURE);
+  return (failure: string, look: Parameters<ShowToast>[1] = FAILURE): void => {
+    if (isOpen() && navigation.isFocused()) showToast(failure, look);
     else showAlert(t(setting), t(failure), [{ label: t('好') }]);
   };
 }

@@ -35,3 +35,6 @@ export const NOTICE_MS = 2400;
 
 /** For errors, which take longer to read. */
 export const FAILURE = { kind: 'err', duration: 2000 } as const;
+
+/** For errors that say in several sentences what was done and what wasn't. */
+export const LONG_FAILURE = { kind: 'err', duration: 5000 } as const;

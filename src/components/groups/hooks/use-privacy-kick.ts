@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { KickTarget } from '@/components/groups/manage/privacy-kick-sheet';
 import { removalFailure } from '@/components/groups/removal-failure';
 import { useFailureNotice } from '@/hooks/use-failure-notice';
-import type { ShowToast } from '@/hooks/use-toast';
+import { LONG_FAILURE, type ShowToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { messageOf } from '@/lib/errors';
 import { removePrivateMember } from '@/services/groups/group-ui-commands';
@@ -31,7 +31,7 @@ export function usePrivacyKick(groupId: string, groupName: string, showToast: Sh
         showToast(t('已将 {pseudonym} 移出群聊', { pseudonym }));
       } catch (error) {
         console.warn('[group] 隐私群移出失败:', messageOf(error));
-        tellFailure(removalFailure(error));
+        tellFailure(removalFailure(error), LONG_FAILURE);
       }
     },
   };

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type RenderResult, render } from 'vitest-browser-react';
 import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
-import { FAILURE } from '@/hooks/use-toast';
+import { LONG_FAILURE } from '@/hooks/use-toast';
 import { CodedError } from '@/lib/errors';
 import { PrivacyKickSheet } from './privacy-kick-sheet';
 
@@ -51,13 +51,13 @@ test.each([
   [
     'a removal that fails says so',
     () => Promise.reject(new Error('offline')),
-    ['移出失败,请重试', FAILURE],
+    ['移出失败,请重试', LONG_FAILURE],
     0,
   ],
   [
     'a removal that has only ended the link says so',
     () => Promise.reject(new CodedError('ERR_ONLY_LINK_ENDED')),
-    ['移出失败，请重试。原邀请链接已失效。', FAILURE],
+    ['移出失败，请重试。原邀请链接已失效。', LONG_FAILURE],
     0,
   ],
 ])('%s', async (_name, remove, toast, counts) => {
