@@ -1,8 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
+import { subscribeReplacedKeys } from '@/services/groups/keys/group-keyring';
 import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
 import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import { newGroupId } from '@/services/groups/normal/group-id';
@@ -115,4 +116,13 @@ test('texts go out again less often if members keep changing their minds about t
   await second;
   expect(sent).toEqual([5, 5]);
   vi.useRealTimers();
+});
+
+test('texts go out again as soon as their own key is replaced, even right after another one', async () => {
+  const { write, give, repeatLostTexts, sent } = setUp();
+  for (const epoch of [2, 3]) await give('mallory', 1, epoch);
+  await write(5);
+  onTestFinished(subscribeReplacedKeys(() => void repeatLostTexts()));
+  for (const epoch of [2, 3]) await give('owner', 2, epoch);
+  await expect.poll(() => sent).toEqual([5]);
 });
