@@ -123,6 +123,24 @@ test('what a device refuses is taken back, and the user learns of it', async () 
   expect(notices).toEqual(['麦克风切换失败', '摄像头切换失败']);
 });
 
+test('a camera that is turned off while it starts is no failure', async () => {
+  const { devices, media, notices } = setUp();
+  let refuse = (_error: Error) => {};
+  media.setCameraEnabled.mockReturnValueOnce(
+    new Promise((_, reject) => {
+      refuse = reject;
+    }),
+  );
+  const started = devices.setCamera(true);
+  await Promise.resolve();
+  await devices.setCamera(false);
+  await devices.setCamera(true);
+  refuse(new Error('not wanted'));
+  await started;
+  expect(devices.getState().cameraOn).toBe(true);
+  expect(notices).toEqual([]);
+});
+
 test('a weak network turns the camera off, and only the user turns it on again', async () => {
   const { devices, notices } = setUp();
   await devices.onQuality('poor');

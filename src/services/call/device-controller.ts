@@ -68,6 +68,8 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
    * has no effect.
    */
   let micWish = {};
+  /** The same for the camera. */
+  let cameraWish = {};
   let poorReports = 0;
 
   function patch(change: Partial<CallDeviceState>): void {
@@ -110,9 +112,13 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
   }
 
   async function setCamera(on: boolean): Promise<void> {
+    cameraWish = {};
+    const wish = cameraWish;
     const inRun = run;
+    const isLatest = () => cameraWish === wish && run === inRun;
+
     const granted = !on || (await permissions.ensureCamera());
-    if (run !== inRun) return;
+    if (!isLatest()) return;
     if (!granted) return noteCameraDenied();
 
     const { cameraOn } = state;
@@ -120,7 +126,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
     const done = await attempt(on ? '开摄像头' : '关摄像头', () =>
       media.setCameraEnabled(on, state.facing),
     );
-    if (run !== inRun) return;
+    if (!isLatest()) return;
     if (!done) {
       patch({ cameraOn });
       notify('摄像头切换失败');

@@ -13,8 +13,8 @@ export type CallCamera = ReturnType<typeof createCallCamera>;
 /** Turns on the camera during a call, after asking for the permission if necessary. */
 export function createCallCamera(ports: CallCameraPorts) {
   const { state, foreground, permissions, prompt, door, nameOf } = ports;
-  /** Meeting ids of calls whose camera is being turned on. */
-  const starting = new Set<string>();
+  /** Meeting ids of calls whose user is being asked for the camera. */
+  const asking = new Set<string>();
   /** Whether the user allowed the camera when answering, so that they aren't asked again. */
   let answer: { meetingId: string; allowed: boolean } | null = null;
   /** The call whose user has gone to the system's settings to allow the camera. */
@@ -29,6 +29,8 @@ export function createCallCamera(ports: CallCameraPorts) {
     const { allowed, needsSettings } = known ? { ...known, needsSettings: false } : await ask();
     if (!isActive()) return;
     if (allowed) {
+      // From now on the user may turn the camera off and on again, even while it starts.
+      asking.delete(meetingId);
       if (!asAnswered) door.userTurnsOn(meetingId, 'video');
       await machines.devices.setCamera(true);
       // The sound moves from the earpiece to the loudspeaker if a voice call becomes a video call.
@@ -54,9 +56,9 @@ export function createCallCamera(ports: CallCameraPorts) {
   }
 
   async function enable(meetingId: string, { asAnswered = false } = {}): Promise<void> {
-    if (starting.has(meetingId)) return;
-    starting.add(meetingId);
-    await turnOn(meetingId, asAnswered).finally(() => starting.delete(meetingId));
+    if (asking.has(meetingId)) return;
+    asking.add(meetingId);
+    await turnOn(meetingId, asAnswered).finally(() => asking.delete(meetingId));
   }
 
   /** Keeps the camera on while the user is in another app. Otherwise Android would turn it off. */

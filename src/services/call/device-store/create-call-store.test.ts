@@ -316,6 +316,18 @@ test('a video call is answered without a camera, and nobody asks for it again', 
   expect(store.view().devices.cameraOn).toBe(true);
 });
 
+test('a camera that is still starting can be turned off and on again', async () => {
+  const { store, actions, media, change, settle } = await setUp();
+  change({ ...RINGING, phase: 'connected' });
+  await settle();
+  media.setCameraEnabled.mockReturnValueOnce(new Promise(() => {}));
+  for (const isOn of [true, false, true]) {
+    actions.toggleCamera();
+    await settle();
+    expect(store.view().devices.cameraOn).toBe(isOn);
+  }
+});
+
 test('an answer that fails lets the phone ring again', async () => {
   const { actions, manager, foreground, change, settle } = await setUp();
   change(RINGING);
