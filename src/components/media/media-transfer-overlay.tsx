@@ -4,7 +4,7 @@ import { IconCloseThin20, IconSave24 } from '@/components/icons';
 import { FailBang } from '@/components/message/fail-bang';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
-import { C, R, T } from '@/theme/tokens';
+import { C, R, S, T } from '@/theme/tokens';
 
 interface Props {
   /** Progress of the transfer, from 0 to 1. */
@@ -130,7 +130,13 @@ const styles = StyleSheet.create({
   disc: { alignItems: 'center', borderRadius: R.pill, justifyContent: 'center' },
   failedDisc: { backgroundColor: C.danger, height: 40, width: 40 },
   retry: { color: C.white, fontSize: 11, lineHeight: 13.2 },
-  undrawable: { ...T.caption, color: C.white, pointerEvents: 'none', textAlign: 'center' },
+  undrawable: {
+    ...T.caption,
+    color: C.white,
+    paddingHorizontal: S.md,
+    pointerEvents: 'none',
+    textAlign: 'center',
+  },
   cancelDisc: {
     backgroundColor: 'rgba(0,0,0,0.3)',
     borderColor: 'rgba(255,255,255,0.9)',
