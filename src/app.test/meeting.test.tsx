@@ -130,6 +130,19 @@ test('the host talks, and leaves', async () => {
   await expect.element(screen.getByText('麦克风切换失败')).toBeVisible();
   await expect.element(button('您正在发言')).toBeVisible();
 
+  let fail = () => {};
+  vi.mocked(media.setConferenceMedia).mockReturnValueOnce(
+    new Promise((resolve) => {
+      fail = () => resolve({ ok: false, denied: true });
+    }),
+  );
+  await button('您正在发言').click();
+  await button('开启麦克风').click();
+  await button('您正在发言').click();
+  fail();
+  await button('开启麦克风').click();
+  await expect.element(button('您正在发言')).toBeVisible();
+
   await button('离开').click();
   await expect.poll(() => conferenceState().meetingId).toBe('');
   await expect.poll(() => location.pathname).toBe('/');

@@ -31,14 +31,18 @@ export function useConferenceControls(conference: ConferenceState, showToast: Sh
   const [isPreviewing, setPreviewing] = useState(false);
   const route = useConferenceAudioRoute();
   const isSwitching = useRef(false);
+  /** How often each switch was pressed. If an earlier press fails late, the newest one counts. */
+  const presses = useRef({ audio: 0, video: 0 });
   const isMutedByHost = self?.mutedByHost ?? false;
 
   async function turn(kind: 'audio' | 'video', on: boolean, facing?: Facing): Promise<void> {
     const show = kind === 'audio' ? setMicWanted : setCameraOn;
     const { scene, failure } = DEVICES[kind];
     show(on);
+    presses.current[kind] += 1;
+    const press = presses.current[kind];
     const result = await setConferenceMedia(kind, on, facing);
-    if (result.ok) return;
+    if (result.ok || press !== presses.current[kind]) return;
     show(!on);
     const isMissing = on && kind === 'audio' && !(await hasMicrophone());
     if (isMissing) showToast('没有可用的麦克风', FAILURE);
