@@ -32,22 +32,26 @@ test.each([
   expect(Math.min(...roomBesideText(container))).toBeGreaterThan(-0.5);
 });
 
-test('a line that gets narrower shows all that has room, and no letter is cut in half', async () => {
-  const { container } = await render(
-    <View>
-      <AppText raw numberOfLines={1}>
-        {'Ada: مساء الخير، أردت أن أخبرك عن النزهة'}
-      </AppText>
-    </View>,
-  );
-  for (let width = 200; width > 100; width -= 3) {
-    container.style.width = `${width}px`;
-    await nextFrame();
-    const [before, after] = roomBesideText(container);
-    expect(Math.min(before, after), `${width}`).toBeGreaterThan(-0.5);
-    expect(before + after, `${width}`).toBeLessThan(30);
-  }
-});
+// Some Arabic letters, such as "ب", are much wider at the end of a word than within it.
+test.each(['Ada: مساء الخير، أردت أن أخبرك عن النزهة', 'Ada: كتبت البنات بثبات في بيتنا تثبيتا'])(
+  'when "%s" gets narrower, it shows all that has room, and no half letters',
+  async (text) => {
+    const { container } = await render(
+      <View>
+        <AppText raw numberOfLines={1}>
+          {text}
+        </AppText>
+      </View>,
+    );
+    for (let width = 200; width > 100; width -= 3) {
+      container.style.width = `${width}px`;
+      await nextFrame();
+      const [before, after] = roomBesideText(container);
+      expect(Math.min(before, after), `${width}`).toBeGreaterThan(-0.5);
+      expect(before + after, `${width}`).toBeLessThan(30);
+    }
+  },
+);
 
 test('a page that is shown again has its lines cut from the first frame, and texts are copied once', async () => {
   const { container } = await render(

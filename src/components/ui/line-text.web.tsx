@@ -8,6 +8,15 @@ import { useFit } from './use-fit.web';
 /** Browsers may draw a text wider than they measure it, by up to this many pixels. */
 const ROUNDING = 0.5;
 
+/** How wide "…" is at most, as a part of the font's size. */
+const DOTS_WIDTH = 1.1;
+
+/**
+ * How much wider Arabic letters are at most where a word ends, as a part of the font's size. The
+ * widest are those like "ب".
+ */
+const END_GROWTH = 0.7;
+
 /**
  * Browsers cut a long line where it ends to the eye. In an Arabic line, that is where a Latin name
  * begins. And a shortened id, "123…789", could get a second ellipsis. So such lines are cut here.
@@ -42,7 +51,10 @@ function CutText({ children, style, ...props }: TextProps) {
   );
 }
 
-/** This isn't left to React, which would draw a line that is shown again some frames later. */
+/**
+ * React would do this too late: when a page is shown again, people would see its lines uncut for
+ * some frames.
+ */
 function showBeginning(whole: HTMLElement): void {
   const { parentElement: line, previousElementSibling: place } = whole;
   if (!line || !place) return;
@@ -58,15 +70,13 @@ function showBeginning(whole: HTMLElement): void {
 
 /** As much of a text as its line has room for, or `null` if that is all of it. */
 function beginningOf(whole: HTMLElement, line: HTMLElement): DocumentFragment | null {
-  const style = getComputedStyle(line);
-  const [size = 0, ...paddings] = [style.fontSize, style.paddingLeft, style.paddingRight].map(
-    Number.parseFloat,
-  );
-  const width = paddings.reduce((rest, by) => rest - by, line.getBoundingClientRect().width);
+  const { fontSize, paddingLeft, paddingRight } = getComputedStyle(line);
+  const padding = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight);
+  const width = line.getBoundingClientRect().width - padding;
   if (whole.getBoundingClientRect().width <= width + ROUNDING) return null;
 
-  // No font has dots that are much wider than its size.
-  let room = width - size;
+  const size = Number.parseFloat(fontSize);
+  let room = width - size * DOTS_WIDTH;
   const part = document.createRange();
   const texts = document.createTreeWalker(whole, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
@@ -75,7 +85,7 @@ function beginningOf(whole: HTMLElement, line: HTMLElement): DocumentFragment | 
     const taken = widthOf(part);
     if (taken > room) {
       part.setStart(whole, 0);
-      part.setEnd(text, endWithin(text, room, size));
+      part.setEnd(text, endWithin(text, room, size * END_GROWTH));
       return withDots(part);
     }
     room -= taken;
@@ -83,19 +93,21 @@ function beginningOf(whole: HTMLElement, line: HTMLElement): DocumentFragment | 
   return null;
 }
 
-/** How much of a text has room, in UTF-16 units, without spaces and dots at the end. */
-function endWithin(text: CharacterData, room: number, size: number): number {
+/**
+ * How much of a text has room, in UTF-16 units, without spaces and dots at the end. An Arabic letter
+ * needs room for its `growth`, too, as the word will end there.
+ */
+function endWithin(text: CharacterData, room: number, growth: number): number {
   const part = document.createRange();
   part.selectNodeContents(text);
   let [end, lastLetter] = [0, 0];
   for (const character of splitGraphemes(text.data)) {
     end += character.length;
     part.setEnd(text, end);
-    const width = widthOf(part);
-    if (width > room) break;
-    // At the end, Arabic letters have another form, which may be wider.
-    const growth = LEFTWARD.test(character) ? size / 2 : 0;
-    if (width + growth <= room && !/[\s…]/.test(character)) lastLetter = end;
+    const spare = room - widthOf(part);
+    if (spare < 0) break;
+    const needed = LEFTWARD.test(character) ? growth : 0;
+    if (spare >= needed && !/[\s…]/.test(character)) lastLetter = end;
   }
   return lastLetter;
 }
