@@ -79,7 +79,13 @@ export function createDeviceDoor({ createLocalAudioTrack, createLocalVideoTrack 
     devices.set(device, track);
     // The package for calls restarts devices by itself, for example after a lost connection. Each
     // time, that turns them on, even if the call has just ended.
-    track.on('restarted', () => (devices.get(device) === track ? obeyUser(device) : track.stop()));
+    track.on('restarted', () => {
+      if (devices.get(device) !== track) return track.stop();
+      obeyUser(device);
+      // The user has turned the camera off while it restarted, and it would go on filming for nobody.
+      const isOff = track.isMuted && !wanted.has(device);
+      if (isOff && device === 'video') track.mediaStreamTrack.stop();
+    });
     obeyUser(device);
     return track;
   }

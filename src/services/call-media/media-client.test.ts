@@ -227,6 +227,19 @@ test('a camera that is off stays off when it is turned round', async () => {
   expect(restart).toHaveBeenLastCalledWith({ facingMode: 'user', resolution });
 });
 
+test('a camera that was turned off while it restarted by itself is off afterwards', async () => {
+  const { join } = await setUp();
+  const ann = await join(ANN);
+  await ann.publishLocal('video');
+  const [camera] = runningDevices;
+  await ann.unpublishLocal('video');
+  await camera?.restartTrack({});
+  expect(camera?.mediaStreamTrack.readyState).toBe('ended');
+  ann.door.userTurnsOn(CALL, 'video');
+  await ann.publishLocal('video');
+  expect(camera?.mediaStreamTrack).toMatchObject({ readyState: 'live', enabled: true });
+});
+
 test('a camera that cannot be turned round is off for everybody', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { join } = await setUp();

@@ -47,8 +47,6 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   /** Local tracks that the server hasn't confirmed yet. The keys are the tracks' local ids. */
   const waiting = new Map<string, { resolve(info: TrackInfo): void; reject(error: Error): void }>();
   const me = createMe();
-  /** This device's microphone and camera, while they are muted. */
-  const muted = new Set<SfuLocalTrack>();
   /** Settles when the tracks are in the room again after a lost connection. */
   let republished = Promise.resolve();
 
@@ -129,7 +127,7 @@ export function createSilentRoom(ticketName: string): SfuRoom {
       if (!track) continue;
       // As in rooms with real sound, microphones and cameras restart after a lost connection, unless
       // they are muted. If the connection is lost again, the room forgets them.
-      if (!muted.has(track)) await track.restartTrack({});
+      if (!track.isMuted) await track.restartTrack({});
       await announce(track, source).catch(() => {});
     }
   }
@@ -326,8 +324,8 @@ export function createSilentRoom(ticketName: string): SfuRoom {
     [...me.trackPublications.values()].find((publication) => publication.track === track);
 
   async function mute(track: SfuLocalTrack): Promise<void> {
-    if (muted.has(track)) return;
-    muted.add(track);
+    if (track.isMuted) return;
+    Object.assign(track, { isMuted: true });
     track.mediaStreamTrack.enabled = false;
     // A camera that is turned off stops recording. A muted microphone keeps running.
     if (track.kind === 'video') pauseSilentDevice(track);
@@ -335,9 +333,10 @@ export function createSilentRoom(ticketName: string): SfuRoom {
   }
 
   async function unmute(track: SfuLocalTrack): Promise<void> {
-    if (!muted.delete(track)) return;
+    if (!track.isMuted) return;
     track.mediaStreamTrack.enabled = true;
     if (track.kind === 'video') await track.restartTrack({});
+    Object.assign(track, { isMuted: false });
     tellMuted(track, false);
   }
 
@@ -362,7 +361,7 @@ export function createSilentRoom(ticketName: string): SfuRoom {
       case: 'addTrack',
       value: {
         cid,
-        muted: muted.has(track),
+        muted: track.isMuted,
         type: isAudio ? TrackType.AUDIO : TrackType.VIDEO,
         source: isAudio ? TrackSource.MICROPHONE : TrackSource.CAMERA,
         encryption: isEncrypted ? Encryption_Type.GCM : Encryption_Type.NONE,

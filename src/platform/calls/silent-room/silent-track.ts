@@ -25,6 +25,7 @@ export function createSilentTrack(kind: 'audio' | 'video', sid?: string): Silent
     // As in rooms with real sound, this only mutes what is received.
     stop: () => void Object.assign(mediaStreamTrack, { enabled: false }),
     isStopped: false,
+    isMuted: false,
     on() {},
     async restartTrack() {},
     // The room replaces both when it publishes a track.
