@@ -207,6 +207,16 @@ test('a device is turned on only with permission, and for the meeting that asked
   expect(media.publishLocal).toHaveBeenCalledTimes(1);
 });
 
+test('whoever turns the microphone off while the permission is asked for is not heard', async () => {
+  const { conference, media } = setUp();
+  const on = conference.setConferenceMedia('audio', true);
+  await conference.setConferenceMedia('audio', false);
+  await on;
+  expect(media.publishLocal).not.toHaveBeenCalled();
+  await conference.setConferenceMedia('audio', true);
+  expect(media.publishLocal).toHaveBeenCalledTimes(1);
+});
+
 test('nothing reaches the store after the release', async () => {
   const { conference, store, tell, members, say } = setUp();
   await conference.connectConference(MEETING);

@@ -68,6 +68,11 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
   let isBound = false;
   let stops: (() => void)[] = [];
   let connecting: Promise<unknown> = Promise.resolve();
+  /**
+   * Stands for the user's last switch of each device. Whoever turns the microphone off again while
+   * the browser still asks for the permission isn't heard once they allow it.
+   */
+  const wishes = { audio: {}, video: {} };
 
   const isCurrent = (meetingId: string) => store.conferenceState().meetingId === meetingId;
 
@@ -287,6 +292,8 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       facing?: CameraFacing,
     ): Promise<ConferenceDeviceResult> {
       const { meetingId } = store.conferenceState();
+      const wish = {};
+      wishes[kind] = wish;
       const ask = kind === 'audio' ? permissions.ensureMicrophone : permissions.ensureCamera;
       if (on && !(await ask())) {
         console.warn(`[conference-media] ${kind} 权限未授予,不推流`);
@@ -299,6 +306,7 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
         console.warn(`[conference-media] ${kind} 操作所属会议已结束或替换`);
         return { ok: false, denied: false };
       }
+      if (on && wishes[kind] !== wish) return { ok: false, denied: false };
       // The host may have muted the user meanwhile, which the screen then shows.
       const isMutedByHost = store
         .conferenceState()
