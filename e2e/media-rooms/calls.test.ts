@@ -57,6 +57,8 @@ test('two see and hear each other, a third without the key gets nothing, and the
   await expect.poll(async () => (await receivedBy(eve, ANN)).packets).toBeGreaterThan(100);
   expect(await receivedBy(eve, ANN)).toMatchObject({ pictures: 0, sound: 0 });
 
+  // Ben's video comes back a moment after her own devices, and only then can she hide it.
+  await expect.poll(async () => (await receivedBy(ann, BEN)).pictures).toBeGreaterThan(0);
   await ann.evaluate(() => call.hidePictures());
   let last = -1;
   await expect
