@@ -13,5 +13,8 @@ export function createGrowingRests<Key>(firstMs: number, longestMs: number) {
       const until = nowMonotonic() + growingPause(times, firstMs, longestMs);
       rests.set(key, { times: times + 1, until });
     },
+
+    /** Ends the rest. The next one is short again. */
+    forget: (key: Key): void => void rests.delete(key),
   };
 }

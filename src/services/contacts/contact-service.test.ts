@@ -77,6 +77,18 @@ test('a block list whose pages go round in a circle is no list', async () => {
   await expect(service.pullBlocks()).rejects.toThrow('BlockRegistry 返回重复游标');
 });
 
+test('a block list that never ends is not asked for without a pause', async () => {
+  const { service, ports } = setUp();
+  ports.listBlocks.mockImplementation(async (cursor = '') => ({
+    entries: [],
+    nextCursor: `${cursor}a`,
+  }));
+  for (const _ of [1, 2, 3]) {
+    await expect(service.pullBlocks(ME)).rejects.toMatchObject({ code: 'ERR_ENDLESS_LIST' });
+  }
+  expect(ports.listBlocks.mock.calls.length).toBeLessThan(200);
+});
+
 test('people can be found by DID or by name', async () => {
   const { service, ports } = setUp();
   expect(await service.resolveToDid(` ${BODY} `)).toEqual({ did: ANN });

@@ -1,5 +1,6 @@
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
+import { createListRests } from '@/lib/list-rests';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import {
@@ -35,6 +36,7 @@ type Notifier = (owner: Did) => Promise<unknown>;
 export function createContactService(ports: ContactServicePorts) {
   let notifyContacts: Notifier | null = null;
   let notifyBlocks: Notifier | null = null;
+  const blockRests = createListRests();
 
   function contactsChanged(owner: Did): void {
     notifyContacts?.(owner).catch(
@@ -57,9 +59,12 @@ export function createContactService(ports: ContactServicePorts) {
   async function allBlocks(owner?: Did): Promise<{ blockedDid: Did; createdAt: number }[]> {
     const blocks: { blockedDid: Did; createdAt: number }[] = [];
     const seen = new Set<string>();
+    const list = owner ?? '';
     let cursor = '';
     for (let page = 0; page < MOST_BLOCK_PAGES; page += 1) {
+      if (blockRests.restLeftMs(list) > 0) break;
       const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
+      blockRests.notePage(list, entries.length, !nextCursor);
       blocks.push(...entries);
       if (!nextCursor) return blocks;
       if (seen.has(nextCursor))

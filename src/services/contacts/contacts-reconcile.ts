@@ -1,19 +1,17 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
-import { hasCode, logFailure } from '@/lib/errors';
+import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import { growingPause, pause } from '@/lib/wait';
 import { type ContactList, contactIndex } from './contact-list';
 import type { Contact, RemoteContact } from './contact-types';
 
 /**
- * The pauses before the list of blocked people is requested again. They stay short while a store
- * can't be reached, because no messages are accepted meanwhile. But an endless list costs the phone
- * a thousand requests each time.
+ * The pauses before the list of blocked people is requested again. They stay short, because no
+ * messages are accepted meanwhile.
  */
 const RETRY_MS = 3000;
 const LONGEST_RETRY_MS = 20_000;
-const LONGEST_ENDLESS_MS = 600_000;
 
 interface ReconcilePorts {
   pullBlocks(owner: Did): Promise<Did[]>;
@@ -149,9 +147,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
         } catch (error) {
           if (!list.isLoadedFor(did)) throw error;
           logFailure('[contacts] 冷启动屏蔽名单同步失败，稍后重试:')(error);
-          const isEndless = hasCode(error, 'ERR_ENDLESS_LIST');
-          const longestMs = isEndless ? LONGEST_ENDLESS_MS : LONGEST_RETRY_MS;
-          await pause(growingPause(failures, RETRY_MS, longestMs));
+          await pause(growingPause(failures, RETRY_MS, LONGEST_RETRY_MS));
         }
       }
     },

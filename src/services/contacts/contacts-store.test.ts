@@ -310,21 +310,18 @@ test('messages wait until the block list is fresh, however long that takes', asy
   expect(await late).toBe('屏蔽名单同步已因身份切换而取消');
 });
 
-test.each([
-  ['can’t be reached', new Error('offline'), 20_000],
-  ['has an endless list', new CodedError('ERR_ENDLESS_LIST'), 600_000],
-])('a store that %s is asked less and less often', async (_, error, longest) => {
+test('a store that can’t be reached is asked less and less often', async () => {
   const { store, server } = await setUp();
   const begun = Date.now();
   const times: number[] = [];
   server.pullBlocks.mockImplementation(async () => {
     times.push(Date.now() - begun);
-    throw error;
+    throw new Error('offline');
   });
   store.waitForFreshBlocks(ME).catch(() => {});
   await vi.advanceTimersByTimeAsync(3_600_000);
   expect(times.slice(0, 3)).toEqual([0, 3000, 9000]);
-  expect(Number(times.at(-1)) - Number(times.at(-2))).toBe(longest);
+  expect(Number(times.at(-1)) - Number(times.at(-2))).toBe(20_000);
   store.loadContactsForDid(OTHER);
 });
 

@@ -148,6 +148,20 @@ test('messages behind empty pages come with the same pull, but endless empty pag
   expect(requests).toBeLessThan(200);
 });
 
+test('a chat whose store invents message after message rests, and the others don’t', async () => {
+  let requests = 0;
+  vi.stubGlobal('fetch', async () => {
+    requests += 1;
+    return Response.json({ messages: [{ timestamp: '7' }], reachedEnd: false });
+  });
+  const pull = (sessionId: string) =>
+    pullMessages('https://endless.example', { did: '', deviceId: '', sessionId, limit: 50 });
+  while (requests < 100) await pull('endless');
+  await expect(pull('endless')).rejects.toMatchObject({ code: 'ERR_CHAT_RESTS' });
+  expect(requests).toBe(100);
+  expect(await pull('other')).toMatchObject({ messages: [{ timestamp: '7' }] });
+});
+
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {
   const hang = async () => Promise.reject(new ServiceError('ERR_TIMEOUT', 'no answer'));
   const read = (task: () => Promise<unknown>) =>

@@ -1,4 +1,5 @@
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
+import { createListRests } from '@/lib/list-rests';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { receivedInteger } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
@@ -89,26 +90,42 @@ const CLOCKS_DIFFER_MS = 60_000;
  */
 const confirmed = new Set<string>();
 
+/** Chats that rest, because their store has always said that there are more messages. */
+const rests = createListRests();
+
+/** Reads the page after a cursor. Fails while the chat rests. */
+export async function pullMessages(
+  baseUrl: string,
+  request: PullRequest,
+): Promise<Partial<PullReply>> {
+  if (rests.restLeftMs(request.sessionId) > 0) {
+    throw new CodedError('ERR_CHAT_RESTS', 'The store has always had more messages');
+  }
+  const reply = await inBackgroundLane(baseUrl, () => pullPlausible(baseUrl, request));
+  const { messages = [], reachedEnd } = reply;
+  rests.notePage(request.sessionId, messages.length, reachedEnd === true || messages.length === 0);
+  return reply;
+}
+
 /**
  * Reads the page after a cursor. A cursor in the future is right if the sender of its message has a
  * wrong clock. But a store may also have made it up, and then no new message would ever be found
  * after it. So if the page is empty and the store has no message at the cursor, the chat is read
  * from its beginning.
  */
-export const pullMessages = (baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> =>
-  inBackgroundLane(baseUrl, async () => {
-    const reply = await pullPage(baseUrl, request);
-    const { startToPullIndex: cursor, ...fromBeginning } = request;
-    if (!cursor || reply.messages?.length || !isFarAhead(cursor, CLOCKS_DIFFER_MS)) return reply;
+async function pullPlausible(baseUrl: string, request: PullRequest): Promise<Partial<PullReply>> {
+  const reply = await pullPage(baseUrl, request);
+  const { startToPullIndex: cursor, ...fromBeginning } = request;
+  if (!cursor || reply.messages?.length || !isFarAhead(cursor, CLOCKS_DIFFER_MS)) return reply;
 
-    const place = `${request.sessionId} ${cursor.hlc}`;
-    if (confirmed.has(place)) return reply;
-    const justBefore = { hlc: cursor.hlc, senderDeviceId: NO_DEVICE, senderSeq: '0' };
-    const there = await pullPage(baseUrl, { ...request, limit: 1, startToPullIndex: justBefore });
-    if (!there.messages?.length) return pullPage(baseUrl, fromBeginning);
-    confirmed.add(place);
-    return reply;
-  });
+  const place = `${request.sessionId} ${cursor.hlc}`;
+  if (confirmed.has(place)) return reply;
+  const justBefore = { hlc: cursor.hlc, senderDeviceId: NO_DEVICE, senderSeq: '0' };
+  const there = await pullPage(baseUrl, { ...request, limit: 1, startToPullIndex: justBefore });
+  if (!there.messages?.length) return pullPage(baseUrl, fromBeginning);
+  confirmed.add(place);
+  return reply;
+}
 
 /**
  * With this device id, a cursor stands before all messages of the same time, because stores order

@@ -1,0 +1,40 @@
+import { createGrowingRests } from './growing-rests';
+import { nowMonotonic } from './monotonic-clock';
+
+/**
+ * After how many pages a list rests. Long pages count only a tenth, so that real lists, which may
+ * have tens of thousands of entries, are read without a rest.
+ */
+const MOST_SHORT_PAGES = 100;
+const LONG_PAGE = 10;
+
+const FIRST_REST_MS = 10_000;
+const LONGEST_REST_MS = 300_000;
+
+/**
+ * Lets lists rest that go on and on. A server can say after each page that there is another one,
+ * by mistake or on purpose, and the phone would ask it without a pause. Each rest of a list is
+ * twice as long as the last one, until the list has come to its end.
+ */
+export function createListRests() {
+  const rests = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
+  /** How many pages have followed each other, in tenths, and when the last one came. */
+  const read = new Map<string, { tenths: number; at: number }>();
+
+  return {
+    /** How long to wait before the list's next page is requested. 0 if it needn't rest. */
+    restLeftMs: rests.restLeftMs,
+
+    /** Call this after each page. */
+    notePage(list: string, entries: number, isLast: boolean): void {
+      const now = nowMonotonic();
+      const last = read.get(list);
+      const isInRow = last !== undefined && now - last.at < FIRST_REST_MS;
+      const tenths = (isInRow ? last.tenths : 0) + (entries < LONG_PAGE ? 10 : 1);
+      read.delete(list);
+      if (isLast) rests.forget(list);
+      else if (tenths < 10 * MOST_SHORT_PAGES) read.set(list, { tenths, at: now });
+      else rests.beginRest(list);
+    },
+  };
+}
