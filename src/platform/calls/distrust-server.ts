@@ -1,4 +1,5 @@
 import type { Room } from 'livekit-client';
+import { adaptEngines } from './room-engines';
 
 /**
  * Takes two decisions away from the media server, which a stranger may have chosen:
@@ -8,17 +9,11 @@ import type { Room } from 'livekit-client';
  *   by this name how to encrypt: without one it doesn't encrypt at all, and with that of another
  *   member, the others would take this device for them.
  */
-export function distrustServer({ localParticipant }: Room, ticketName: string): void {
-  const setUp = localParticipant.setupEngine.bind(localParticipant);
-  // Each new connection has a new engine.
-  localParticipant.setupEngine = (engine) => {
-    setUp(engine);
-    engine.removeAllListeners('remoteMute');
-  };
-  localParticipant.engine.removeAllListeners('remoteMute');
+export function distrustServer(room: Room, ticketName: string): void {
+  adaptEngines(room, (engine) => void engine.removeAllListeners('remoteMute'));
 
   let isNamed = false;
-  Object.defineProperty(localParticipant, 'identity', {
+  Object.defineProperty(room.localParticipant, 'identity', {
     // The app recognises by an empty name that this device hasn't entered the room.
     get: () => (isNamed ? ticketName : ''),
     set() {

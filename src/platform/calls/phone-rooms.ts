@@ -19,6 +19,7 @@ import { leaveSoundToCall, setSoundMode } from '@/platform/media/sound-mode';
 import { ringtone } from './call-native';
 import { distrustServer } from './distrust-server';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
+import { returnQuickly } from './quick-return';
 import { reconnectPolicy } from './reconnect-policy';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
@@ -50,6 +51,7 @@ export function createSfuRoom(keys: SfuKeyProvider, ticketName: string): SfuRoom
   // Nothing else that the app uses depends on this property.
   Object.defineProperty(room, 'hasE2EESetup', { value: false });
   distrustServer(room, ticketName);
+  returnQuickly(room);
   // `SfuRoom` also accepts tracks that don't come from the package for calls. Phones have no such
   // tracks, so the cast is safe.
   return room as Room & SfuRoom;

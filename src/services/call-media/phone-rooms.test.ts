@@ -47,7 +47,7 @@ vi.mock('livekit-client', () => ({
   Track: { Source: { Camera: 'camera' } },
   Room: class {
     localParticipant = {
-      engine: { removeAllListeners() {} },
+      engine: { removeAllListeners() {}, on() {} },
       setupEngine() {},
       getTrackPublication: () => ({
         videoTrack: {
