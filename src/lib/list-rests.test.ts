@@ -32,6 +32,7 @@ test('a list that never ends rests longer and longer, until it has ended once', 
 
 test.each([
   ['a history of 50,000 messages', { pages: 999, entries: 50, ms: 50 }],
+  ['a history from a store that sends three at once', { pages: 299, entries: 3, ms: 50 }],
   [
     'a message now and then, from a store that never names the end',
     { pages: 999, entries: 1, ms: 15_000 },

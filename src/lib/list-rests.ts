@@ -2,10 +2,11 @@ import { createGrowingRests } from './growing-rests';
 import { nowMonotonic } from './monotonic-clock';
 
 /**
- * After how many pages a list rests. Long pages count only a tenth, so that real lists, which may
- * have tens of thousands of entries, are read without a rest.
+ * After how many pages with a single entry a list rests. A page with three entries counts only a
+ * third, and so on down to a tenth, so that real lists, which may have tens of thousands of
+ * entries, are read without a rest, also from servers that send only a few at once.
  */
-const MOST_SHORT_PAGES = 100;
+const MOST_SINGLE_PAGES = 100;
 const LONG_PAGE = 10;
 
 const FIRST_REST_MS = 10_000;
@@ -18,8 +19,8 @@ const LONGEST_REST_MS = 300_000;
  */
 export function createListRests() {
   const rests = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
-  /** How many pages have followed each other, in tenths, and when the last one came. */
-  const read = new Map<string, { tenths: number; at: number }>();
+  /** How much the pages that have followed each other count, and when the last one came. */
+  const read = new Map<string, { pages: number; at: number }>();
 
   return {
     /** How long to wait before the list's next page is requested. 0 if it needn't rest. */
@@ -30,10 +31,10 @@ export function createListRests() {
       const now = nowMonotonic();
       const last = read.get(list);
       const isInRow = last !== undefined && now - last.at < FIRST_REST_MS;
-      const tenths = (isInRow ? last.tenths : 0) + (entries < LONG_PAGE ? 10 : 1);
+      const pages = (isInRow ? last.pages : 0) + 1 / Math.min(Math.max(entries, 1), LONG_PAGE);
       read.delete(list);
       if (isLast) rests.forget(list);
-      else if (tenths < 10 * MOST_SHORT_PAGES) read.set(list, { tenths, at: now });
+      else if (pages < MOST_SINGLE_PAGES) read.set(list, { pages, at: now });
       else rests.beginRest(list);
     },
   };

@@ -148,6 +148,16 @@ test('messages behind empty pages come with the same pull, but endless empty pag
   expect(requests).toBeLessThan(200);
 });
 
+test('a store that only repeats the last known message has no more, whatever it says', async () => {
+  const last = encodeCursor(new Uint8Array(10), new Uint8Array(16), 7);
+  const page = { messages: [{ timestamp: '7' }], maxPullIndex: last, reachedEnd: false };
+  vi.stubGlobal('fetch', async () => Response.json(page));
+  const request = { did: '', deviceId: '', sessionId: 'repeats', limit: 50 };
+  const pull = (place = {}) => pullMessages('https://store.example', { ...request, ...place });
+  expect(await pull()).toEqual(page);
+  expect(await pull({ startToPullIndex: last })).toEqual({ ...page, reachedEnd: true });
+});
+
 test('a chat whose store invents message after message rests, and the others don’t', async () => {
   let requests = 0;
   vi.stubGlobal('fetch', async () => {

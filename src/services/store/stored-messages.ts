@@ -160,7 +160,14 @@ async function pullPage(baseUrl: string, request: PullRequest): Promise<Partial<
     const { maxPullIndex, ...reply } = await askForPage(baseUrl, { ...request, ...place });
     if (reply.messages?.length) {
       const cursor = cursorBehind({ ...reply, maxPullIndex }, before);
-      return { ...reply, ...(cursor && { maxPullIndex: cursor }) };
+      // A store may begin with the message at the cursor. If no other follows, this is the end,
+      // whatever the store says: the next page would be the same.
+      const isEnd = cursor && isSamePlace(cursor, before);
+      return {
+        ...reply,
+        ...(cursor && { maxPullIndex: cursor }),
+        ...(isEnd && { reachedEnd: true }),
+      };
     }
     const next = reply.reachedEnd ? undefined : receivedCursor(maxPullIndex);
     const isLast = pages > MOST_EMPTY_PAGES || nowMonotonic() - begunAt > EMPTY_PAGES_MS;
