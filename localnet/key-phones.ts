@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import type { BuildSettings } from '@/core/build-settings';
 import type { Did } from '@/lib/did';
+import type { SentMessage } from '@/services/relay/plaintext-sender';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { Message } from '@/services/wire/relay-codec';
 import { startPhone } from './app-phone.ts';
@@ -106,8 +107,12 @@ export function startKeyPhones() {
       noteLeave: async () => {},
     } as never);
 
+    let sent = 0;
+    const lost = new Set<number>();
     const self = {
       ...{ did, session, groupStore, names, chats, isOnline: true },
+      /** Whether the relay accepts this phone's direct messages and loses them. */
+      isRobbed: false,
       ...{ normalGroups, privacyGroups },
       lines: [] as string[],
       /** Groups that this identity has asked to join. */
@@ -176,14 +181,21 @@ export function startKeyPhones() {
           // A message to oneself is for one's other devices, and nobody in these tests has any.
           if (bodyOf(to) === bodyOf(did)) return null;
           if (!self.isOnline) throw new Error('offline');
+          sent += 1;
+          const message = { seq: sent, hlc: { l: 1, c: 0 } };
+          if (self.isRobbed) {
+            lost.add(message.seq);
+            return message;
+          }
           const sender = hexToBytes(bodyOf(did));
           for (const other of others().filter((each) => bodyOf(each.did) === bodyOf(to))) {
             if (messageType === MSG_TYPE.GROUP_KEY_DIST) {
               await other.flows.ingestGroupKey(sender, frame);
             } else void other.flows.onGroupKeyReq(sender, frame);
           }
-          return { seq: 1, hlc: { l: 1, c: 0 } };
+          return message;
         },
+        isMessageLost: async (_session: unknown, _peer: Did, { seq }: SentMessage) => lost.has(seq),
       } as never,
       {
         refreshGroupSubs() {},

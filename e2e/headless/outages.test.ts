@@ -101,3 +101,25 @@ test.for(['direct', 'group', 'private'])(
     expect(received.flatMap(({ system, text }) => (system ? [] : text))).toEqual(texts);
   },
 );
+
+test.for([
+  { event: 'stays open', restarts: false },
+  { event: 'is started again', restarts: true },
+])(
+  "whoever was added while the relay lost messages hears of the group, if the owner's app $event",
+  async ({ restarts }, { network, startPhone }) => {
+    const [ann, ben] = await join(startPhone, `amy-${restarts}`, `bob-${restarts}`);
+    const group = await ann.phone.makeGroup('Walks');
+    const end = network.lose('all');
+    await ann.phone.addToGroup(group, ben.did);
+    await expect.poll(() => ann.phone.log()).toContain('已发群钥');
+    // The owner's phone may be sending the key a second time, because the group is so new.
+    await pause(3000);
+    if (restarts) await ann.phone.stop();
+    end();
+    if (restarts) await ann.phone.start();
+    await ann.phone.write(group, 'welcome');
+    const texts = async () => (await ben.phone.talk(group)).map(({ text }) => text);
+    await expect.poll(texts, { timeout: 60_000 }).toContain('welcome');
+  },
+);

@@ -9,6 +9,7 @@ import { createCallAccount } from './lifecycle/call-account';
 import { createMessageLifecycle, type MessageLifecycle } from './lifecycle/message-lifecycle';
 import type { RunningAccount } from './lifecycle/running-account';
 import { type ChatStoreSenders, createChatStoreSenders } from './outbound/chat-store-senders';
+import { isMessageLost } from './outbound/lost-text-finder';
 import { createRelaySending } from './outbound/relay-sending';
 import { publishPairChannel } from './pair-channel';
 import type { PairMessage } from './pair-message';
@@ -53,6 +54,7 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     groupTransport: ports.groupTransport,
     lookUpNameForOthers: ports.lookUpNameForOthers,
     sendPlaintext: sending.sendPlaintext,
+    isMessageLost,
     hasAppliedToGroup: ports.hasAppliedToGroup,
     sendMyGroupsSyncNotice: sending.sendMyGroupsSyncNotice,
     calls: sending.calls,

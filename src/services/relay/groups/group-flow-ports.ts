@@ -7,6 +7,7 @@ import type * as NormalGroups from '@/services/groups/normal/normal-group-servic
 import type * as PrivacyGroups from '@/services/groups/privacy/privacy-group-service';
 import type * as GroupTransport from '@/services/groups/wire/group-transport';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { isMessageLost } from '@/services/relay/outbound/lost-text-finder';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import type * as ChatStore from '@/state/chats';
 import type * as ContactStore from '@/state/contacts';
@@ -44,6 +45,7 @@ export interface GroupFlowPorts {
   groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;
+  isMessageLost: typeof isMessageLost;
   /** Whether the user has applied to join the group. `did` is their own identity. */
   hasAppliedToGroup(did: Did, groupId: string): Promise<boolean>;
   /** Tells the user's other devices that the user has joined a group. */

@@ -1,4 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type { Conversation, MessageOrder } from '@/services/chat/chat-records';
@@ -9,6 +10,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
 import { groupStoreReader } from '@/services/relay/groups/messages/group-store-search';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import type { SentMessage } from '@/services/relay/plaintext-sender';
 import {
   findMissingIn,
   type ReadStore,
@@ -53,6 +55,19 @@ export function createLostTextFinder(
     }
     return search();
   };
+}
+
+/**
+ * Whether a relay has accepted a message to this peer and then lost it. Before `STORED_WITHIN_MS`
+ * have passed, it may still be on its way. Fails if the store doesn't answer.
+ */
+export async function isMessageLost(
+  session: DeviceSession,
+  peer: Did,
+  { seq, hlc }: SentMessage,
+): Promise<boolean> {
+  const message = { ...hlc, dev: session.deviceId, seq };
+  return (await findMissingIn(chatReader(session, peer), [message])).length > 0;
 }
 
 async function findIn(

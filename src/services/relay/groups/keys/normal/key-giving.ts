@@ -20,7 +20,9 @@ import { cachedGroupMembers, listMembers } from '@/services/groups/requests/grou
 import type { GroupMember, GroupMembership } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
+import type { SentMessage } from '@/services/relay/plaintext-sender';
 import { MSG_TYPE } from '@/services/wire/message-types';
+import { createFirstKeys } from './first-keys';
 
 /**
  * How many key messages are also copied to the user's other devices. They need the key only once,
@@ -40,6 +42,8 @@ interface ServingOptions {
   onlyEpoch?: number | undefined;
   /** Whether the user's other devices get no copy, because they have the key already. */
   peerOnly?: boolean;
+  /** Whether the member may not know yet that they are in the group. */
+  isFirst?: boolean;
 }
 
 interface Newcomer {
@@ -56,8 +60,12 @@ export function createKeyGiving(
     account,
     announcements,
     groupStore,
+    isMessageLost,
     sendPlaintext,
-  }: Pick<GroupFlowPorts, 'account' | 'announcements' | 'groupStore' | 'sendPlaintext'>,
+  }: Pick<
+    GroupFlowPorts,
+    'account' | 'announcements' | 'groupStore' | 'isMessageLost' | 'sendPlaintext'
+  >,
   {
     broadcastGroupSystem,
     sendOwedLines,
@@ -74,18 +82,32 @@ export function createKeyGiving(
    * the group and the member.
    */
   const tries = new Map<string, number>();
+  const firstKeys = createFirstKeys({ account, isMessageLost }, giveOwedKey);
 
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
+  /** Notes that a member was sent a key. If it is their first one, it may still get lost. */
+  async function noteGiven(
+    session: DeviceSession,
+    groupId: string,
+    member: Did,
+    firstKey: SentMessage | null | false,
+  ): Promise<void> {
+    if (firstKey) firstKeys.noteSent(session, groupId, member, firstKey);
+    else await settleOwedAdmission(session.did, groupId, member);
+  }
+
   /**
    * Sends the current key to the given members. The user's own DID stands for their other devices.
-   * Returns how many members were sent the key.
+   * Returns how many members were sent the key. `areNew` tells that they may not know yet that they
+   * are in the group.
    */
   async function giveCurrentKey(
     session: DeviceSession,
     groupId: string,
     members: readonly Did[],
+    areNew = false,
   ): Promise<number> {
     const announcement = (await announcementKeyToShare(session.did, groupId)) ?? undefined;
     const current = await currentGroupKey(session.did, groupId);
@@ -105,7 +127,7 @@ export function createKeyGiving(
           // The member has got the key, so it is no longer owed. But if another member was removed
           // meanwhile, everybody is owed the newer key.
           const isLatest = inDistribution.get(groupId) === distribution;
-          return isLatest ? settleOwedAdmission(session.did, groupId, did) : undefined;
+          return isLatest ? noteGiven(session, groupId, did, areNew && sent) : undefined;
         },
         logFailure('[relay-service] 群钥发送失败', { member: did }),
       );
@@ -150,6 +172,7 @@ export function createKeyGiving(
         status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
     );
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
+    for (const did of others) firstKeys.expectNewKey(groupId, did);
     // Notes who still has to get the key, because the app may end or lose its connection before all
     // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
@@ -172,9 +195,10 @@ export function createKeyGiving(
     session: DeviceSession,
     groupId: string,
     requester: Did,
-    { known, onlyEpoch, peerOnly }: ServingOptions = {},
+    { known, onlyEpoch, peerOnly, isFirst = false }: ServingOptions = {},
   ): Promise<number> {
     const { did: self } = session;
+    let message: SentMessage | null = null;
     const { sent } = await serveGroupKey(
       {
         selfDid: () => (account.sameAccount(session) ? self : null),
@@ -191,15 +215,34 @@ export function createKeyGiving(
         async sendKey(_, did, { epoch: keyEpoch, key }) {
           if (!account.sameAccount(session)) throw new Error('group key account changed');
           const announcement = (await announcementKeyToShare(self, groupId)) ?? undefined;
-          await send(did, encodeKeyDistFrame({ groupId, keyEpoch, key, announcement }), peerOnly);
+          const frame = encodeKeyDistFrame({ groupId, keyEpoch, key, announcement });
+          message = await send(did, frame, peerOnly);
         },
       },
       { kind: 'normal', groupId, requester, known: known && servedAs(known), onlyEpoch },
     );
     if (sent === 0) return 0;
     console.log(`[relay-service] 已发群钥 group=${groupId.slice(0, 8)} 数=${sent}`);
-    await settleOwedAdmission(self, groupId, requester);
+    await noteGiven(session, groupId, requester, isFirst && message);
     return sent;
+  }
+
+  /**
+   * Sends a member a key that they missed, if they are still in the group. They may not know yet that
+   * they are.
+   */
+  async function giveOwedKey(
+    session: DeviceSession,
+    groupId: string,
+    member: Did,
+    peerOnly = true,
+  ): Promise<void> {
+    // `serve` reads the member's record again. Giving keys to many members takes a while, and a
+    // member who was removed since the list was read must not get the newest key.
+    if (GROUP_KEY_STEP) await serve(session, groupId, member, { peerOnly, isFirst: true });
+    else if ((await getMembership(groupId, member))?.status === 'active') {
+      await giveCurrentKey(session, groupId, [member], true);
+    }
   }
 
   async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
@@ -209,18 +252,13 @@ export function createKeyGiving(
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const [index, did] of owed.entries()) {
       if (!account.sameAccount(session)) return;
+      if (firstKeys.isSent(groupId, did)) continue;
       const tried = tries.get(`${groupId}/${did}`) ?? 0;
       if (tried >= MOST_TRIES) continue;
       tries.set(`${groupId}/${did}`, tried + 1);
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
-      else if (GROUP_KEY_STEP) {
-        // `serve` reads the member's record again. Giving keys to many members takes a while, and a
-        // member who was removed since the list was read must not get the newest key.
-        await serve(session, groupId, known.memberRef, { peerOnly: index >= OWN_COPIES });
-      } else if ((await getMembership(groupId, known.memberRef))?.status === 'active') {
-        await giveCurrentKey(session, groupId, [known.memberRef]);
-      }
+      else await giveOwedKey(session, groupId, known.memberRef, index >= OWN_COPIES);
     }
   }
 
@@ -255,7 +293,7 @@ export function createKeyGiving(
       const session = account.session();
       if (!session) return console.warn('[relay-service] distributeGroupKey:relay 未启动,跳过');
       const others = members.filter((did) => includeOwn || bodyOf(did) !== bodyOf(session.did));
-      await giveCurrentKey(session, groupId, others);
+      await giveCurrentKey(session, groupId, others, true);
     },
 
     /**
@@ -271,7 +309,7 @@ export function createKeyGiving(
       if (session) {
         await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
         for (const { did, membership: known } of newcomers) {
-          await serve(session, groupId, did, { known });
+          await serve(session, groupId, did, { known, isFirst: true });
         }
       }
       if (systemLine) await broadcastGroupSystem(groupId, systemLine);

@@ -80,6 +80,27 @@ test('whoever is added hears of it later when the owner is interrupted', async (
   expect([cat.names.get(groupId), await cat.keysOf(groupId)]).toEqual(['Walks', [2]]);
 });
 
+test('whoever is added while the relay loses messages hears of it later, and once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  ann.isRobbed = true;
+  const groupId = await aGroup(ben);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
+  for (const _ of [1, 2, 3]) await passTime(3000);
+  const keys = () => Promise.all([ben, cat].map((phone) => phone.keysOf(groupId)));
+  expect(await keys()).toEqual([[], []]);
+  ann.isRobbed = false;
+  const given = vi.spyOn(cat.flows, 'ingestGroupKey');
+  await vi.waitFor(async () => {
+    await passTime(3000);
+    expect(await keys()).toEqual([[0, 2], [2]]);
+  });
+  for (const _ of [1, 2, 3]) await passTime(30_000);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect(given).toHaveBeenCalledOnce();
+  given.mockRestore();
+});
+
 test('whoever is let in before a new phone of the owner has the key gets it with the phone', async () => {
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
