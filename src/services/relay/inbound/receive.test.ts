@@ -774,3 +774,18 @@ test('a first message that was deleted does not come back when somebody publishe
   expect(await ann2.texts(cem.did)).toEqual([]);
   expect(await ann2.pending()).toEqual([]);
 });
+
+test('invented people whose messages a store has put into a chat are not looked up', async () => {
+  await writeAll('hello');
+  const nobody = bytesToB64(new Uint8Array(16).fill(7));
+  const endLie = world.network.lie('/v1/messages', ({ messages, ...reply }) => ({
+    ...reply,
+    messages: (messages as object[]).map((message) => ({ ...message, sender: nobody })),
+  }));
+  const lookUps: string[] = [];
+  const endWatch = world.network.watch('/v1/users/account-ik', (body) => lookUps.push(body));
+  await ben.pull(ann.did);
+  endLie();
+  endWatch();
+  expect(lookUps).toEqual([]);
+});

@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { equals } from 'uint8arrays/equals';
 import { countSync, timed } from '@/diagnostics/sync-timing';
 import { bodyOf, type Did } from '@/lib/did';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -78,7 +79,12 @@ export async function pullSession(options: PullOptions): Promise<PullResult> {
   const peer = bodyOf(peerDid);
   const mark = receiptTrace('pull', { peer: peer.slice(0, 12) });
   const reply = await fetchPage(options, mark);
-  const envelopes: RelayEnvelope[] = readPulled(reply.messages);
+  // A store may put messages from invented people into the chat. Looking up their account keys would
+  // take two requests for each of them.
+  const authors = [ownDid, did16(peerDid)];
+  const envelopes: RelayEnvelope[] = readPulled(reply.messages).filter(({ sender }) =>
+    authors.some((author) => equals(author, sender)),
+  );
   for (const envelope of envelopes) noteReceiptArrival(envelope, 'store');
   countSync('pages', 1);
   countSync('msgs', envelopes.length);
