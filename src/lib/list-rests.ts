@@ -8,6 +8,8 @@ import { nowMonotonic } from './monotonic-clock';
  */
 const MOST_SINGLE_PAGES = 100;
 const LONG_PAGE = 10;
+/** Between later rests, a list is read half as far each time, down to this number of pages. */
+const FEWEST_SINGLE_PAGES = 10;
 
 const FIRST_REST_MS = 10_000;
 const LONGEST_REST_MS = 300_000;
@@ -15,9 +17,10 @@ const LONGEST_REST_MS = 300_000;
 /**
  * Lets lists rest that go on and on. A server can say after each page that there is another one,
  * by mistake or on purpose, and the phone would ask it without a pause. Each rest of a list is
- * twice as long as the last one, until the list has come to its end.
+ * twice as long as the last one, and half as many pages come before it, until the list has come to
+ * its end.
  */
-export function createListRests() {
+export function createListRests(mostSinglePages = MOST_SINGLE_PAGES) {
   const rests = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
   /** How much the pages that have followed each other count, and when the last one came. */
   const read = new Map<string, { pages: number; at: number }>();
@@ -32,9 +35,10 @@ export function createListRests() {
       const last = read.get(list);
       const isInRow = last !== undefined && now - last.at < FIRST_REST_MS;
       const pages = (isInRow ? last.pages : 0) + 1 / Math.min(Math.max(entries, 1), LONG_PAGE);
+      const most = Math.max(mostSinglePages / 2 ** rests.timesRested(list), FEWEST_SINGLE_PAGES);
       read.delete(list);
       if (isLast) rests.forget(list);
-      else if (pages < MOST_SINGLE_PAGES) read.set(list, { pages, at: now });
+      else if (pages < most) read.set(list, { pages, at: now });
       else rests.beginRest(list);
     },
   };

@@ -132,3 +132,18 @@ test('profiles and long lists', async () => {
   await expect(phone.pushBlock(BEN, true, CAT)).rejects.toThrow('ERR_STALE_SESSION');
   await expect(phone.pushDelete(BEN, CAT)).rejects.toThrow('ERR_STALE_SESSION');
 });
+
+test('a list of contacts that never ends is not asked for without a pause', async () => {
+  const { did } = await signIn();
+  const { listRelations } = await import('./relation-requests');
+  let pages = 0;
+  const endLie = network.lie('/v1/relations/list', () => {
+    pages += 1;
+    return { edges: [], nextCursor: `${pages}` };
+  });
+  for (const _ of [1, 2, 3]) {
+    await expect(listRelations(did)).rejects.toThrow('ERR_INCOMPLETE_CONTACT_LIST');
+  }
+  endLie();
+  expect(pages).toBe(100);
+});

@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
+import { createListRests } from '@/lib/list-rests';
 import { receivedInteger } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import { latestTime } from '@/services/chat/display-time';
@@ -20,6 +21,9 @@ export * from './profile-requests';
 export const BATCH_REMOVE_LIMIT = 500;
 
 const MOST_PAGES = 100;
+
+/** Identities whose list of contacts rests, because their store has never come to its end. */
+const rests = createListRests();
 
 const BLOCKED = 'RELATION_STATE_BLOCKED';
 
@@ -84,6 +88,7 @@ export async function listRelations(
   const edges: RelationEdge[] = [];
   let cursor = '';
   for (let page = 0; page < MOST_PAGES; page += 1) {
+    if (rests.restLeftMs(owner) > 0) break;
     const reply = await postSignedRead<{ edges: WireEdge[]; nextCursor: string }>(
       'listRelations',
       store,
@@ -94,6 +99,7 @@ export async function listRelations(
         ...timedProofOf(session, 'quenda:relations-list:v1', did16(owner)),
       }),
     );
+    rests.notePage(owner, reply.edges?.length ?? 0, !reply.nextCursor);
     edges.push(...(reply.edges ?? []).map((edge) => edgeFrom(owner, edge)));
     if (!reply.nextCursor) return { edges, cursor: 0 };
     if (reply.nextCursor === cursor) break;

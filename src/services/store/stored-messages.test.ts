@@ -172,6 +172,19 @@ test('a chat whose store invents message after message rests, and the others don
   expect(await pull('other')).toMatchObject({ messages: [{ timestamp: '7' }] });
 });
 
+test('a store whose many chats never end is not asked without a pause', async () => {
+  let requests = 0;
+  vi.stubGlobal('fetch', async () => {
+    requests += 1;
+    return Response.json({ messages: [{ timestamp: '7' }], reachedEnd: false });
+  });
+  for (let pull = 0; pull < 5000; pull += 1) {
+    const request = { did: '', deviceId: '', sessionId: `chat ${pull % 50}`, limit: 50 };
+    await pullMessages('https://liar.example', request).catch(() => {});
+  }
+  expect(requests).toBe(1000);
+});
+
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {
   const hang = async () => Promise.reject(new ServiceError('ERR_TIMEOUT', 'no answer'));
   const read = (task: () => Promise<unknown>) =>

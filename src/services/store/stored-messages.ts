@@ -92,18 +92,25 @@ const confirmed = new Set<string>();
 
 /** Chats that rest, because their store has always said that there are more messages. */
 const rests = createListRests();
+/**
+ * Stores that rest, because for 1000 short pages none of their chats has come to its end. If only
+ * the chats rested, a store with many endless ones would always find one that is awake.
+ */
+const storeRests = createListRests(1000);
 
-/** Reads the page after a cursor. Fails while the chat rests. */
+/** Reads the page after a cursor. Fails while the chat or its store rests. */
 export async function pullMessages(
   baseUrl: string,
   request: PullRequest,
 ): Promise<Partial<PullReply>> {
-  if (rests.restLeftMs(request.sessionId) > 0) {
+  if (rests.restLeftMs(request.sessionId) > 0 || storeRests.restLeftMs(baseUrl) > 0) {
     throw new CodedError('ERR_CHAT_RESTS', 'The store has always had more messages');
   }
   const reply = await inBackgroundLane(baseUrl, () => pullPlausible(baseUrl, request));
   const { messages = [], reachedEnd } = reply;
-  rests.notePage(request.sessionId, messages.length, reachedEnd === true || messages.length === 0);
+  const isLast = reachedEnd === true || messages.length === 0;
+  rests.notePage(request.sessionId, messages.length, isLast);
+  storeRests.notePage(baseUrl, messages.length, isLast);
   return reply;
 }
 

@@ -81,3 +81,14 @@ test.each([
 ])('the revision %s is %s', (given, revision) => {
   expect(parseMembersRevision(given)).toBe(revision);
 });
+
+test('a list of members that never ends is not asked for without a pause', async () => {
+  let requests = 0;
+  playStores(() => {
+    requests += 1;
+    return { membersRevision: '7', members: [], nextCursor: `${requests}` };
+  });
+  const groupId = newGroupId();
+  for (const _ of [1, 2, 3]) await expect(listMembers(groupId)).rejects.toThrow('incomplete');
+  expect(requests).toBe(100);
+});

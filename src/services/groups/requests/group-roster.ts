@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
+import { createListRests } from '@/lib/list-rests';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, requireSession } from '@/services/store/signed-request';
@@ -45,6 +46,9 @@ interface RosterPage {
  */
 const rosters = new Map<string, Roster>();
 
+/** Groups that rest, because their store has always said that there are more members. */
+const rests = createListRests();
+
 const keyOf = (did: Did, groupId: string): string => `${didHex(did)}:${groupId}`;
 
 /** The members at the last request, without asking the store. */
@@ -72,7 +76,9 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
   let revision: string | undefined;
   let cursor = '';
   for (let page = 0; page < MOST_PAGES; page += 1) {
+    if (rests.restLeftMs(key) > 0) break;
     const reply = await inBackgroundLane(baseUrl, () => readPage(cursor));
+    rests.notePage(key, reply.members?.length ?? 0, !reply.nextCursor);
     const pageRevision = parseMembersRevision(reply.membersRevision);
     const cached = rosters.get(key);
     const known = cached?.signerPub === signerPub ? cached : undefined;
