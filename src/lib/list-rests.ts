@@ -12,7 +12,8 @@ const LONG_PAGE = 10;
 const FEWEST_SINGLE_PAGES = 10;
 
 const FIRST_REST_MS = 10_000;
-const LONGEST_REST_MS = 300_000;
+/** Messages that are only in the store come this late after a false server has become honest. */
+const LONGEST_REST_MS = 120_000;
 
 /**
  * Lets lists rest that go on and on. A server can say after each page that there is another one,
