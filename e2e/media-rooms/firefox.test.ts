@@ -5,13 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
 import { findProgram } from '../../test/find-program.ts';
 import { WAIT_MS } from '../../test/patience.ts';
-import { browserPages } from './browser-pages.ts';
+import { browserPages, DECODING } from './browser-pages.ts';
 import type {} from './call-page.ts';
-import { ANN, BEN, EVE, expectSeen, openCallRoom } from './call-room.ts';
+import { ANN, BEN, CAT, EVE, expectSeen, openCallRoom } from './call-room.ts';
 import { servePage } from './serve-page.ts';
 
 const FIREFOX =
@@ -52,6 +53,20 @@ beforeAll(async () => {
 
 afterAll(() => firefoxSite?.stop());
 
+/** Joins a call in Firefox and speaks. Returns what the page reports, which grows. */
+async function joinInFirefox(joining: object): Promise<string[]> {
+  const reports: string[] = [];
+  const http = await listenOnLoopback(async (request, response) => {
+    reports.push(await text(request));
+    response.end();
+  });
+  onTestFinished(http.stop);
+  const order = JSON.stringify({ ...joining, reports: `http://127.0.0.1:${http.port}` });
+  await openFirefox(`http://localhost:${firefoxSite.port}/#${encodeURIComponent(order)}`);
+  await expect.poll(() => reports, { timeout: 2 * WAIT_MS }).toEqual(['speaks']);
+  return reports;
+}
+
 async function openFirefox(address: string): Promise<void> {
   const profile = await mkdtemp(join(tmpdir(), 'firefox-'));
   const lines = Object.entries(SETTINGS).map(
@@ -82,23 +97,26 @@ test.each([
 ])(
   'if the server gives Firefox $gives, whoever has the key sees it: $isSeen, and nobody else',
   async ({ name, isSeen }) => {
-    const reports: string[] = [];
-    const http = await listenOnLoopback(async (request, response) => {
-      reports.push(await text(request));
-      response.end();
-    });
-    onTestFinished(http.stop);
-
     const { joiningAs } = await openCallRoom();
     const [owner, ben] = await Promise.all([openPage(), openPage()]);
     await owner.evaluate((joining) => call.tap(joining), joiningAs(EVE));
     await ben.evaluate((joining) => call.join(joining), joiningAs(BEN));
-    const order = { ...joiningAs(ANN, name), reports: `http://127.0.0.1:${http.port}` };
-    await openFirefox(
-      `http://localhost:${firefoxSite.port}/#${encodeURIComponent(JSON.stringify(order))}`,
-    );
-
-    await expect.poll(() => reports, { timeout: 2 * WAIT_MS }).toEqual(['speaks']);
+    await joinInFirefox(joiningAs(ANN, name));
     await expectSeen(name, isSeen, { friend: ben, owner });
   },
 );
+
+test('Firefox hears a newcomer although somebody who was there before is muted', async () => {
+  const { meetingId, joiningAs } = await openCallRoom();
+  const speak = async (page: Page, identity: string) => {
+    await page.evaluate((joining) => call.join(joining), joiningAs(identity));
+    await page.evaluate((meetingId) => call.speak(meetingId), meetingId);
+  };
+  const [ben, cat] = await Promise.all([openPage(), openPage()]);
+  await speak(ben, BEN);
+  await ben.evaluate(() => call.client.unpublishLocal('audio'));
+
+  const reports = await joinInFirefox(joiningAs(ANN));
+  await speak(cat, CAT);
+  await expect.poll(() => reports, DECODING).toContain(`hears ${CAT}`);
+});
