@@ -23,7 +23,7 @@ test('a list that never ends rests longer and longer, until it has ended once', 
   const pauses = seconds.map((at, index) => at - (seconds[index - 1] ?? at));
   const long = pauses.filter((pause) => pause > 1).map(Math.round);
   expect(long.slice(0, 7)).toEqual([10, 20, 40, 80, 120, 120, 120]);
-  expect(seconds.length).toBeLessThan(600);
+  expect(seconds.length).toBeLessThan(2000);
 
   vi.advanceTimersByTime(120_000);
   rests.notePage('list', 1, true);

@@ -8,8 +8,11 @@ import { nowMonotonic } from './monotonic-clock';
  */
 const MOST_SINGLE_PAGES = 100;
 const LONG_PAGE = 10;
-/** Between later rests, a list is read half as far each time, down to this number of pages. */
-const FEWEST_SINGLE_PAGES = 10;
+/**
+ * How many pages come between later rests. Real lists need this many: some servers send only a few
+ * entries at once, and the newest ones come last.
+ */
+const FEWEST_SINGLE_PAGES = 50;
 
 const FIRST_REST_MS = 10_000;
 /** Messages that are only in the store come this late after a false server has become honest. */

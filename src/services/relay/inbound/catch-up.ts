@@ -80,7 +80,7 @@ function pauseAfter(outcome: Outcome, times: number): number {
   // This pause doesn't grow, because messages that have already arrived stay hidden until the
   // missing one comes.
   if (outcome === 'failed') return UNFINISHED_MS;
-  // A store that always has more is asked up to a hundred times by each pull.
+  // A store that always has more is asked up to a thousand times by each pull.
   const firstMs = outcome === 'cut off' ? UNFINISHED_MS : RETRY_BASE_MS;
   return growingPause(times - 1, firstMs, RETRY_MAX_MS);
 }

@@ -106,7 +106,7 @@ test('pages of one peer are merged in the order in which they were opened', asyn
 });
 
 test.each([
-  ['gets a hundred pages though each has a gap', (ask: number) => ask % 3 !== 0, 300],
+  ['gets a thousand pages though each has a gap', (ask: number) => ask % 3 !== 0, 3000],
   ['ends though its page stays held', () => true, 201],
 ])('a pull %s', async (_, isHeld, asks) => {
   const { pullPeer, pulled } = setUp();
@@ -232,7 +232,7 @@ test('pages are merged, settled and acknowledged until the store has no more', a
 
   vi.mocked(receiveOnce).mockReset().mockResolvedValue(page(3, more));
   await pullPeer(BEN, ownDid);
-  expect(receiveOnce).toHaveBeenCalledTimes(100);
+  expect(receiveOnce).toHaveBeenCalledTimes(1000);
 });
 
 test.for(['no-ik', 'unlisted', 'unproven', 'crypto'] as const)(

@@ -19,8 +19,11 @@ import { hasWrapForDevice } from '@/services/relay/wire-bundle';
 import { messageKind } from '@/services/wire/message-kinds';
 import { receiveOnce } from './receive-once';
 
-/** How many pages one pull reads at most. The next sync fetches the rest. */
-const MAX_PAGES = 100;
+/**
+ * How many pages one pull reads at most. The limit is high, because the newest messages come last,
+ * and a new device may find years of messages and receipts.
+ */
+const MAX_PAGES = 1000;
 
 /**
  * The pause before a page is fetched again whose messages wait for a missing one. Meanwhile the
@@ -29,10 +32,10 @@ const MAX_PAGES = 100;
 const HELD_MS = 250;
 
 /**
- * How often one pull may fetch pages again because a message is missing. A page is fetched again at
- * most twice for that.
+ * How often one pull fetches the same page at most, in case its messages never stop waiting. A
+ * missing message is normally given up after two more attempts.
  */
-const MAX_HELD = 2 * MAX_PAGES;
+const MAX_HELD = 200;
 
 /**
  * How long the code for calls may take for a signal that is handled before its turn. Meanwhile, the
@@ -86,6 +89,7 @@ export async function pullPeerPages(
       (page): Promise<PageOutcome> => pullPage(ports, peer, ownDid, session, priority, page),
     );
     if (outcome === 'end' || outcome === 'over') return outcome === 'end';
+    if (outcome === 'more') pages.held = 0;
     pages[outcome] += 1;
     // If a message is missing, the page is fetched again after a short pause. The missing message
     // is only given up after several attempts, and no other pull may come for a long time.
