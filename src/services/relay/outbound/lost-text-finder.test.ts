@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { hexToB64 } from '@/services/store/bytes';
 import { pullMessages } from '@/services/store/stored-messages';
-import { createLostTextFinder } from './lost-text-finder';
+import { createLostTextFinder, isMessageLost } from './lost-text-finder';
 
 vi.mock('@/services/store/stored-messages', async (original) => ({
   ...(await original<object>()),
@@ -52,4 +52,18 @@ test.each<Case>([
   const found = findLost({ ...conversation, messages: [], hasMore: false }, texts, arrived);
   await vi.runAllTimersAsync();
   expect((await found).map(({ seq }) => seq)).toEqual(lost);
+});
+
+test('one message after another is looked for without a pause', async () => {
+  vi.mocked(pullMessages).mockResolvedValue({ messages: [], reachedEnd: true });
+  let lost = 0;
+  const lookForAll = async () => {
+    for (let seq = 1; seq <= 100; seq += 1) {
+      const message = { seq, hlc: { l: Date.now(), c: 0 } };
+      if (await isMessageLost(session, session.did, message)) lost += 1;
+    }
+  };
+  void lookForAll();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(lost).toBe(100);
 });

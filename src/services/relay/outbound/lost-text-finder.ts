@@ -59,7 +59,8 @@ export function createLostTextFinder(
 
 /**
  * Whether a relay has accepted a message to this peer and then lost it. Before `STORED_WITHIN_MS`
- * have passed, it may still be on its way. Fails if the store doesn't answer.
+ * have passed, it may still be on its way. This doesn't wait for it, because the messages to
+ * hundreds of people may be looked for in turn. Fails if the store doesn't answer.
  */
 export async function isMessageLost(
   session: DeviceSession,
@@ -67,7 +68,7 @@ export async function isMessageLost(
   { seq, hlc }: SentMessage,
 ): Promise<boolean> {
   const message = { ...hlc, dev: session.deviceId, seq };
-  return (await findMissingIn(chatReader(session, peer), [message])).length > 0;
+  return (await findMissingIn(chatReader(session, peer), [message], 0)).length > 0;
 }
 
 async function findIn(

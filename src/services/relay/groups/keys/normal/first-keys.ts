@@ -1,6 +1,7 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { settleOwedAdmission } from '@/services/groups/keys/owed-admissions';
@@ -28,57 +29,64 @@ export function createFirstKeys(
   giveAgain: (session: DeviceSession, groupId: string, member: Did) => Promise<void>,
 ) {
   /**
-   * The last message that brought a key to each newcomer whose keys are being checked. Undefined if
-   * it was lost, or if the group has had a newer key since.
+   * Members who may not know of the group yet, and the last message that brought each of them a key.
+   * Undefined if none was sent, if it was lost, or if the group has had a newer key since.
    */
-  const sent = new Map<string, SentMessage | undefined>();
+  const newcomers = new Map<string, SentMessage | undefined>();
+  const followUps = createSharedRuns<void>();
   /** The store is asked about one newcomer at a time, because a new group may have hundreds. */
   const inTurn = createQueue();
 
   async function check(session: DeviceSession, groupId: string, member: Did): Promise<void> {
     const name = nameOf(groupId, member);
-    const message = sent.get(name);
+    // Nobody is asked about an identity that is no longer in use. Its keys stay owed.
+    if (!account.sameAccount(session)) return void newcomers.delete(name);
+    const message = newcomers.get(name);
     const isLost = !message || (await isMessageLost(session, member, message));
-    if (!account.sameAccount(session)) return void sent.delete(name);
-    if (sent.get(name) !== message) return;
-    if (isLost) {
-      sent.set(name, undefined);
-      await giveAgain(session, groupId, member);
-    } else {
-      sent.delete(name);
-      await settleOwedAdmission(session.did, groupId, member);
-    }
+    if (newcomers.get(name) !== message) return;
+    if (isLost) return giveAgain(session, groupId, member);
+    newcomers.delete(name);
+    await settleOwedAdmission(session.did, groupId, member);
   }
 
   async function followUp(session: DeviceSession, groupId: string, member: Did): Promise<void> {
     const name = nameOf(groupId, member);
     let isChecked = false;
-    for (let checks = 0; checks < MOST_CHECKS && sent.has(name); checks += 1) {
+    for (let checks = 0; checks < MOST_CHECKS && newcomers.has(name); checks += 1) {
       await pause(STORED_WITHIN_MS * PAUSES_GROW_BY ** checks);
       const checking = inTurn(() => check(session, groupId, member)).then(() => true);
       isChecked = !!(await checking.catch(logFailure('[group-key] first key not checked:')));
     }
     // If the store hasn't answered, the key stays owed, and is sent again at the next occasion.
-    if (isChecked && sent.get(name)) await settleOwedAdmission(session.did, groupId, member);
-    sent.delete(name);
+    if (isChecked && newcomers.get(name)) await settleOwedAdmission(session.did, groupId, member);
+    newcomers.delete(name);
   }
 
   return {
-    /** Whether a newcomer was sent a key that hasn't been found lost. */
-    isSent: (groupId: string, member: DidHex): boolean => !!sent.get(nameOf(groupId, member)),
-
-    /** Notes that the relay has accepted a newcomer's key, and checks later that it has arrived. */
-    noteSent(session: DeviceSession, groupId: string, member: Did, message: SentMessage): void {
-      const name = nameOf(groupId, member);
-      const isFollowed = sent.has(name);
-      sent.set(name, message);
-      if (!isFollowed) void followUp(session, groupId, member);
+    /** Notes that members may not know of the group yet, and are about to be sent its key. */
+    noteNewcomers(groupId: string, members: readonly (Did | DidHex)[]): void {
+      for (const member of members) newcomers.set(nameOf(groupId, member), undefined);
     },
 
-    /** Makes sure that a newcomer whose key is being checked also gets the group's next key. */
-    expectNewKey(groupId: string, member: Did): void {
+    /** Whether a newcomer was sent a key that hasn't been found lost. */
+    isSent: (groupId: string, member: DidHex): boolean => !!newcomers.get(nameOf(groupId, member)),
+
+    /**
+     * Notes that the relay has accepted a member's key, which is then no longer owed. A newcomer's
+     * key stays owed until a later check has shown that it has arrived.
+     */
+    async noteGiven(
+      session: DeviceSession,
+      groupId: string,
+      member: Did,
+      message: SentMessage | null,
+    ): Promise<void> {
       const name = nameOf(groupId, member);
-      if (sent.has(name)) sent.set(name, undefined);
+      if (!message || !newcomers.has(name)) {
+        return settleOwedAdmission(session.did, groupId, member);
+      }
+      newcomers.set(name, message);
+      void followUps.run(name, () => followUp(session, groupId, member));
     },
   };
 }

@@ -42,8 +42,6 @@ interface ServingOptions {
   onlyEpoch?: number | undefined;
   /** Whether the user's other devices get no copy, because they have the key already. */
   peerOnly?: boolean;
-  /** Whether the member may not know yet that they are in the group. */
-  isFirst?: boolean;
 }
 
 interface Newcomer {
@@ -87,27 +85,14 @@ export function createKeyGiving(
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
-  /** Notes that a member was sent a key. If it is their first one, it may still get lost. */
-  async function noteGiven(
-    session: DeviceSession,
-    groupId: string,
-    member: Did,
-    firstKey: SentMessage | null | false,
-  ): Promise<void> {
-    if (firstKey) firstKeys.noteSent(session, groupId, member, firstKey);
-    else await settleOwedAdmission(session.did, groupId, member);
-  }
-
   /**
    * Sends the current key to the given members. The user's own DID stands for their other devices.
-   * Returns how many members were sent the key. `areNew` tells that they may not know yet that they
-   * are in the group.
+   * Returns how many members were sent the key.
    */
   async function giveCurrentKey(
     session: DeviceSession,
     groupId: string,
     members: readonly Did[],
-    areNew = false,
   ): Promise<number> {
     const announcement = (await announcementKeyToShare(session.did, groupId)) ?? undefined;
     const current = await currentGroupKey(session.did, groupId);
@@ -127,7 +112,7 @@ export function createKeyGiving(
           // The member has got the key, so it is no longer owed. But if another member was removed
           // meanwhile, everybody is owed the newer key.
           const isLatest = inDistribution.get(groupId) === distribution;
-          return isLatest ? noteGiven(session, groupId, did, areNew && sent) : undefined;
+          return isLatest ? firstKeys.noteGiven(session, groupId, did, sent) : undefined;
         },
         logFailure('[relay-service] 群钥发送失败', { member: did }),
       );
@@ -172,7 +157,8 @@ export function createKeyGiving(
         status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
     );
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
-    for (const did of others) firstKeys.expectNewKey(groupId, did);
+    // Whoever is owed an earlier key may not know of the group yet.
+    firstKeys.noteNewcomers(groupId, await owedAdmissions(session.did, groupId));
     // Notes who still has to get the key, because the app may end or lose its connection before all
     // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
@@ -195,7 +181,7 @@ export function createKeyGiving(
     session: DeviceSession,
     groupId: string,
     requester: Did,
-    { known, onlyEpoch, peerOnly, isFirst = false }: ServingOptions = {},
+    { known, onlyEpoch, peerOnly }: ServingOptions = {},
   ): Promise<number> {
     const { did: self } = session;
     let message: SentMessage | null = null;
@@ -223,7 +209,7 @@ export function createKeyGiving(
     );
     if (sent === 0) return 0;
     console.log(`[relay-service] 已发群钥 group=${groupId.slice(0, 8)} 数=${sent}`);
-    await noteGiven(session, groupId, requester, isFirst && message);
+    await firstKeys.noteGiven(session, groupId, requester, message);
     return sent;
   }
 
@@ -237,17 +223,18 @@ export function createKeyGiving(
     member: Did,
     peerOnly = true,
   ): Promise<void> {
+    firstKeys.noteNewcomers(groupId, [member]);
     // `serve` reads the member's record again. Giving keys to many members takes a while, and a
     // member who was removed since the list was read must not get the newest key.
-    if (GROUP_KEY_STEP) await serve(session, groupId, member, { peerOnly, isFirst: true });
+    if (GROUP_KEY_STEP) await serve(session, groupId, member, { peerOnly });
     else if ((await getMembership(groupId, member))?.status === 'active') {
-      await giveCurrentKey(session, groupId, [member], true);
+      await giveCurrentKey(session, groupId, [member]);
     }
   }
 
   async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
     const owed = await owedAdmissions(session.did, groupId);
-    if (owed.length === 0) return;
+    if (owed.every((did) => firstKeys.isSent(groupId, did))) return;
     const members = await listMembers(groupId);
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const [index, did] of owed.entries()) {
@@ -293,7 +280,8 @@ export function createKeyGiving(
       const session = account.session();
       if (!session) return console.warn('[relay-service] distributeGroupKey:relay 未启动,跳过');
       const others = members.filter((did) => includeOwn || bodyOf(did) !== bodyOf(session.did));
-      await giveCurrentKey(session, groupId, others, true);
+      firstKeys.noteNewcomers(groupId, others);
+      await giveCurrentKey(session, groupId, others);
     },
 
     /**
@@ -309,7 +297,8 @@ export function createKeyGiving(
       if (session) {
         await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
         for (const { did, membership: known } of newcomers) {
-          await serve(session, groupId, did, { known, isFirst: true });
+          firstKeys.noteNewcomers(groupId, [did]);
+          await serve(session, groupId, did, { known });
         }
       }
       if (systemLine) await broadcastGroupSystem(groupId, systemLine);

@@ -101,6 +101,22 @@ test('whoever is added while the relay loses messages hears of it later, and onc
   given.mockRestore();
 });
 
+test('a newcomer whose first key belongs to a removal also hears of the group if it gets lost', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const groupId = await aGroup(ben);
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  ann.isRobbed = true;
+  const epoch = await ann.normalGroups.removeGroupMember(groupId, ben.did);
+  await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, ben.did);
+  ann.isRobbed = false;
+  expect(await cat.keysOf(groupId)).toEqual([]);
+  await vi.waitFor(async () => {
+    await passTime(3000);
+    expect(await cat.keysOf(groupId)).toContain(epoch);
+  });
+  expect(await ben.keysOf(groupId)).toEqual([0]);
+});
+
 test('whoever is let in before a new phone of the owner has the key gets it with the phone', async () => {
   const groupId = await aGroup(ben);
   await ann.clearKeys(groupId);
