@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { canonicalDid, type Did, didHex } from '@/lib/did';
+import { wireDid } from '@/services/store/wire-did';
 import { startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 
@@ -136,10 +137,11 @@ test('profiles and long lists', async () => {
 test('a list of contacts that never ends is not asked for without a pause', async () => {
   const { did } = await signIn();
   const { listRelations } = await import('./relation-requests');
+  const edges = [BEN, CAT].map((contact) => ({ peerDid: wireDid(contact) }));
   let pages = 0;
   const endLie = network.lie('/v1/relations/list', () => {
     pages += 1;
-    return { edges: [], nextCursor: `${pages}` };
+    return { edges, nextCursor: `${pages}` };
   });
   for (const _ of [1, 2, 3]) {
     await expect(listRelations(did)).rejects.toThrow('ERR_INCOMPLETE_CONTACT_LIST');

@@ -105,6 +105,7 @@ export async function listRelations(
     if (reply.nextCursor === cursor) break;
     cursor = reply.nextCursor;
   }
+  rests.noteUnfinished(owner);
   throw new CodedError('ERR_INCOMPLETE_CONTACT_LIST');
 }
 

@@ -86,7 +86,8 @@ test('a list of members that never ends is not asked for without a pause', async
   let requests = 0;
   playStores(() => {
     requests += 1;
-    return { membersRevision: '7', members: [], nextCursor: `${requests}` };
+    const members = [member('aa'), member('bb')];
+    return { membersRevision: '7', members, nextCursor: `${requests}` };
   });
   const groupId = newGroupId();
   for (const _ of [1, 2, 3]) await expect(listMembers(groupId)).rejects.toThrow('incomplete');

@@ -103,6 +103,7 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
     }
     cursor = reply.nextCursor;
   }
+  rests.noteUnfinished(key);
   throw failure('incomplete paginated roster');
 }
 
