@@ -12,10 +12,24 @@ const WAIT = 'waitForPCReconnected';
 export function returnQuickly(room: Room): void {
   adaptEngines(room, (engine) => {
     engine.on('signalRestarted', () => {
-      engine[WAIT] = () => engine.waitForPCInitialConnection();
+      engine[WAIT] = () => engine.waitForPCInitialConnection(undefined, untilClosed(engine.client));
     });
     engine.on('resuming', () => {
       delete engine[WAIT];
     });
   });
+}
+
+/**
+ * Aborts when the server is gone again. Otherwise the package would wait 15 seconds for a connection
+ * to it, even if the server is back after one.
+ */
+function untilClosed(client: Room['engine']['client']): AbortController {
+  const gone = new AbortController();
+  const { onClose } = client;
+  client.onClose = (reason) => {
+    gone.abort();
+    onClose?.(reason);
+  };
+  return gone;
 }
