@@ -182,7 +182,7 @@ test('a store whose many chats never end is not asked without a pause', async ()
     const request = { did: '', deviceId: '', sessionId: `chat ${pull % 50}`, limit: 50 };
     await pullMessages('https://liar.example', request).catch(() => {});
   }
-  expect(requests).toBe(1000);
+  expect(requests).toBe(300);
 });
 
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {

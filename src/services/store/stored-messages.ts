@@ -93,10 +93,10 @@ const confirmed = new Set<string>();
 /** Chats that rest, because their store has always said that there are more messages. */
 const rests = createListRests();
 /**
- * Stores that rest, because for 1000 short pages none of their chats has come to its end. If only
+ * Stores that rest, because for 300 short pages none of their chats has come to its end. If only
  * the chats rested, a store with many endless ones would always find one that is awake.
  */
-const storeRests = createListRests(1000);
+const storeRests = createListRests(300);
 
 /** Reads the page after a cursor. Fails while the chat or its store rests. */
 export async function pullMessages(
