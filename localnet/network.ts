@@ -137,8 +137,6 @@ export async function startLocalNetwork({
   const { port } = http;
 
   return {
-    // Relays name the store as 127.0.0.1. With another name for the same machine here, apps see two
-    // hosts, and correct their clock only if two hosts agree on the time.
     config: settingsFor(`http://localhost:${port}`, relay.address, [sfu.candidate()]),
     state,
     meetings: sfu.meetings,

@@ -31,7 +31,9 @@ export const settingsFor = (
   REOWN_PROJECT_ID: 'local',
 
   PROVER_BASE_URL: `${http}/prover`,
-  NAME_BASE_URL: `${http}/names`,
+  // Another name for the same machine. Apps see two hosts then, and correct their clock only if two
+  // of them agree on the time.
+  NAME_BASE_URL: `${http.replace('localhost', '127.0.0.1')}/names`,
   SCAN_BASE_URL: `${http}/scan`,
   TRANSLATE_BASE_URL: `${http}/translate`,
   THIRDPARTY_BASE_URL: `${http}/translate-proxy`,

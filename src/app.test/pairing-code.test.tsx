@@ -1,6 +1,7 @@
 import { Text } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import ScanLoginScreen from '@/app/scan';
+import { configureBuild, NAME_BASE_URL, PROVER_BASE_URL } from '@/core/build-config';
 import { observeServerDate } from '@/core/server-clock';
 import { openRoute } from './open-route';
 
@@ -15,7 +16,8 @@ vi.mock('@/services/sfu/relay-selector', async (original) => ({
     await vi.waitFor(() => expect(document.body.textContent).toContain('expiry'));
     const now = Date.now();
     const date = new Date(now + SLOW_BY_MS).toUTCString();
-    for (const host of ['a', 'b']) observeServerDate(`https://${host}.example`, date, now, now);
+    configureBuild({ PROVER_BASE_URL: 'http://localhost:9/prover' });
+    for (const url of [NAME_BASE_URL, PROVER_BASE_URL]) observeServerDate(url, date, now, now);
   },
 }));
 

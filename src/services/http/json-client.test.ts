@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { configureBuild } from '@/core/build-config';
 import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
 import { netMsNow } from './net-time';
@@ -109,8 +110,9 @@ test('fails with a code when there is no server, or half a reply', async () => {
 
 test('feeds the server clock with every reply', async () => {
   resetServerClock();
+  configureBuild({ PROVER_BASE_URL: 'http://localhost:9/prover' });
   const date = new Date(Date.now() - 60_000).toUTCString();
-  // Two hosts answer, because the clock only trusts a time on which two hosts agree.
+  // Two hosts of the build answer, because the clock only trusts a time on which two of them agree.
   for (const [status, host] of [
     [200, '127.0.0.1'],
     [500, 'localhost'],
