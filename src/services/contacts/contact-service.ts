@@ -1,6 +1,6 @@
 import { type Did, didHex, typedDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
-import { createListRests } from '@/lib/list-rests';
+import { createListReader } from '@/lib/list-reader';
 import { loadRemarkPdk } from '@/services/account/remark-key';
 import { sealContactRemark } from '@/services/crypto/social-crypto';
 import {
@@ -36,7 +36,10 @@ type Notifier = (owner: Did) => Promise<unknown>;
 export function createContactService(ports: ContactServicePorts) {
   let notifyContacts: Notifier | null = null;
   let notifyBlocks: Notifier | null = null;
-  const blockRests = createListRests();
+  const readBlocks = createListReader(
+    () => new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 返回重复游标或分页超过安全上限'),
+    MOST_BLOCK_PAGES,
+  );
 
   function contactsChanged(owner: Did): void {
     notifyContacts?.(owner).catch(
@@ -56,24 +59,8 @@ export function createContactService(ports: ContactServicePorts) {
   }
 
   /** Rejects if a page is missing, because people missing in the list would be unblocked. */
-  async function allBlocks(owner?: Did): Promise<{ blockedDid: Did; createdAt: number }[]> {
-    const blocks: { blockedDid: Did; createdAt: number }[] = [];
-    const seen = new Set<string>();
-    const list = owner ?? '';
-    let cursor = '';
-    for (let page = 0; page < MOST_BLOCK_PAGES; page += 1) {
-      if (blockRests.restLeftMs(list) > 0) break;
-      const { entries, nextCursor } = await ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner);
-      blockRests.notePage(list, entries.length, !nextCursor);
-      blocks.push(...entries);
-      if (!nextCursor) return blocks;
-      if (seen.has(nextCursor))
-        throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 返回重复游标');
-      seen.add(nextCursor);
-      cursor = nextCursor;
-    }
-    throw new CodedError('ERR_ENDLESS_LIST', 'BlockRegistry 分页超过安全上限');
-  }
+  const allBlocks = (owner?: Did) =>
+    readBlocks(owner ?? '', (cursor) => ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner));
 
   async function endBlock(peer: Did, owner?: Did): Promise<void> {
     if (owner) {

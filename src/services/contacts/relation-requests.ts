@@ -1,7 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
-import { createListRests } from '@/lib/list-rests';
+import { createListReader } from '@/lib/list-reader';
 import { receivedInteger } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import { latestTime } from '@/services/chat/display-time';
@@ -20,10 +20,7 @@ export * from './profile-requests';
 
 export const BATCH_REMOVE_LIMIT = 500;
 
-const MOST_PAGES = 100;
-
-/** Identities whose list of contacts rests, because their store has never come to its end. */
-const rests = createListRests();
+const readContacts = createListReader(() => new CodedError('ERR_INCOMPLETE_CONTACT_LIST'));
 
 const BLOCKED = 'RELATION_STATE_BLOCKED';
 
@@ -85,11 +82,8 @@ export async function listRelations(
 ): Promise<{ edges: RelationEdge[]; cursor: number }> {
   const session = await relationSession();
   const store = await resolveStoreForDid(owner);
-  const edges: RelationEdge[] = [];
-  let cursor = '';
-  for (let page = 0; page < MOST_PAGES; page += 1) {
-    if (rests.restLeftMs(owner) > 0) break;
-    const reply = await postSignedRead<{ edges: WireEdge[]; nextCursor: string }>(
+  const wireEdges = await readContacts(owner, async (cursor) => {
+    const page = await postSignedRead<{ edges: WireEdge[]; nextCursor: string }>(
       'listRelations',
       store,
       '/v1/relations/list',
@@ -99,14 +93,9 @@ export async function listRelations(
         ...timedProofOf(session, 'quenda:relations-list:v1', did16(owner)),
       }),
     );
-    rests.notePage(owner, reply.edges?.length ?? 0, !reply.nextCursor);
-    edges.push(...(reply.edges ?? []).map((edge) => edgeFrom(owner, edge)));
-    if (!reply.nextCursor) return { edges, cursor: 0 };
-    if (reply.nextCursor === cursor) break;
-    cursor = reply.nextCursor;
-  }
-  rests.noteUnfinished(owner);
-  throw new CodedError('ERR_INCOMPLETE_CONTACT_LIST');
+    return { entries: page.edges ?? [], nextCursor: page.nextCursor };
+  });
+  return { edges: wireEdges.map((edge) => edgeFrom(owner, edge)), cursor: 0 };
 }
 
 const edgeFrom = (

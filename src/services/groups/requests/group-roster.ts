@@ -1,6 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
-import { createListRests } from '@/lib/list-rests';
+import { createListReader } from '@/lib/list-reader';
 import { inBackgroundLane } from '@/services/store/background-lane';
 import { hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, requireSession } from '@/services/store/signed-request';
@@ -15,7 +15,6 @@ import {
   type WireMembership,
 } from './group-wire';
 
-const MOST_PAGES = 100;
 const MOST_ROSTERS = 128;
 
 interface Roster {
@@ -46,8 +45,7 @@ interface RosterPage {
  */
 const rosters = new Map<string, Roster>();
 
-/** Groups that rest, because their store has always said that there are more members. */
-const rests = createListRests();
+const readRoster = createListReader(() => failure('incomplete paginated roster'));
 
 const keyOf = (did: Did, groupId: string): string => `${didHex(did)}:${groupId}`;
 
@@ -72,39 +70,31 @@ export async function listMembers(groupId: string): Promise<readonly GroupMember
       ...proofNow(session, (time) => groupCanon.membersList(groupId, time)),
     }));
 
-  const members: GroupMembership[] = [];
-  let revision: string | undefined;
-  let cursor = '';
-  for (let page = 0; page < MOST_PAGES; page += 1) {
-    if (rests.restLeftMs(key) > 0) break;
-    const reply = await inBackgroundLane(baseUrl, () => readPage(cursor));
-    rests.notePage(key, reply.members?.length ?? 0, !reply.nextCursor);
-    const pageRevision = parseMembersRevision(reply.membersRevision);
-    const cached = rosters.get(key);
-    const known = cached?.signerPub === signerPub ? cached : undefined;
-    if (pageRevision && known?.revision && BigInt(pageRevision) < BigInt(known.revision)) {
-      throw failure('stale member revision');
-    }
-    if (page === 0) revision = pageRevision;
-    else if (pageRevision !== revision) throw failure('inconsistent paginated revision');
-
-    for (const member of reply.members ?? []) {
-      const did = didFrom(member.memberDid);
-      if (did) members.push(toMembership(groupId, did, member));
-    }
-    if (!reply.nextCursor) {
-      // The revision alone doesn't prove that the list is unchanged: the store may have lied about
-      // members before, under the same revision. So the lists are compared too.
-      const isSame =
-        revision === known?.revision && JSON.stringify(members) === JSON.stringify(known?.members);
-      if (revision && known && isSame && serverTimeNow() < known.reuseUntil) return known.members;
-      remember(key, members, revision, signerPub);
-      return members;
-    }
-    cursor = reply.nextCursor;
+  const revisions = new Set<string | undefined>();
+  const wireMembers = await readRoster(key, async (cursor) => {
+    const page = await inBackgroundLane(baseUrl, () => readPage(cursor));
+    revisions.add(parseMembersRevision(page.membersRevision));
+    return { entries: page.members ?? [], nextCursor: page.nextCursor };
+  });
+  const [revision, ...others] = revisions;
+  if (others.length > 0) throw failure('inconsistent paginated revision');
+  const cached = rosters.get(key);
+  const known = cached?.signerPub === signerPub ? cached : undefined;
+  if (revision && known?.revision && BigInt(revision) < BigInt(known.revision)) {
+    throw failure('stale member revision');
   }
-  rests.noteUnfinished(key);
-  throw failure('incomplete paginated roster');
+
+  const members = wireMembers.flatMap((member) => {
+    const did = didFrom(member.memberDid);
+    return did ? toMembership(groupId, did, member) : [];
+  });
+  // The revision alone doesn't prove that the list is unchanged: the store may have lied about
+  // members before, under the same revision. So the lists are compared too.
+  const isSame =
+    revision === known?.revision && JSON.stringify(members) === JSON.stringify(known?.members);
+  if (revision && known && isSame && serverTimeNow() < known.reuseUntil) return known.members;
+  remember(key, members, revision, signerPub);
+  return members;
 }
 
 function remember(
