@@ -17,6 +17,9 @@ export function reconnectText(conference: ConferenceState, translate: typeof t):
   if (isSelfReconnecting(conference)) return translate('正在重连…');
   const away = members.filter(({ isSelf, reconnecting }) => !isSelf && reconnecting);
   const [first] = away;
+  // After an outage of the meeting's server, it misses this device as well as the others.
+  const isMissed = members.some(({ isSelf, reconnecting }) => isSelf && reconnecting);
+  if (first && isMissed) return translate('正在重连…');
   if (away.some(({ did }) => did === hostDid)) return translate('主持人正在重连…');
   if (first) return translate('{name} 正在重连…', { name: first.name });
   return members.some(({ weak }) => weak) ? translate('网络信号弱') : null;
