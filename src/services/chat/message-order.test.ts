@@ -33,3 +33,12 @@ test('an own message from a clock that was ahead is the newest only until the ne
   expect(newestMessage([before, own, answer])).toBe(answer);
   expect(newestMessage([answer, before])).toBe(answer);
 });
+
+test.each([
+  ['a little later than the next one', 7000, 'next'],
+  ['a day later', 86_400_000, 'lost'],
+])('the newest message, if a lost text comes %s', (_, ts, newest) => {
+  const lost = message('lost', ts, { l: 1, c: 0, dev: 'aa', seq: 1 });
+  const next = message('next', 1000, { l: 1000, c: 0, dev: 'aa', seq: 2 });
+  expect(newestMessage([lost, next])?.id).toBe(newest);
+});

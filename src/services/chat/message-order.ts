@@ -15,6 +15,13 @@ export const MADE_HERE = '~~';
  */
 const AT_THE_END = 2 ** 52;
 
+/**
+ * A message that comes this much later than its sender's next one moves its chat up in the list,
+ * because the user might overlook it otherwise. Texts that a relay has lost are usually faster: they
+ * are sent again once the next one was received, in groups once it was read.
+ */
+const LATE_MS = 3_600_000;
+
 export const isWaiting = ({ order }: Ordered): boolean =>
   order?.l === AT_THE_END && order.dev === MADE_HERE;
 
@@ -45,16 +52,27 @@ export function cmpMessage(a: Ordered, b: Ordered): number {
  * The message that the list of chats shows. It is chosen by time rather than by position, because
  * texts that wait to be sent stand last although newer messages may have arrived, and a late
  * message can stand above older ones. A message with a time in the future, which comes from a wrong
- * clock, counts as the newest only until the next one.
+ * clock, counts as the newest only until the next one. A message that its sender's next one has
+ * overtaken, for example because a relay had lost it, doesn't count as newer than that one, unless
+ * it comes much later.
  */
 export function newestMessage(messages: readonly ChatMessage[]): ChatMessage | undefined {
   const latest = latestTime();
   return messages.reduce<ChatMessage | undefined>(
     (newest, message) =>
-      newest && newest.ts > message.ts && newest.ts <= latest ? newest : message,
+      newest && newest.ts > message.ts && newest.ts <= latest && !isOvertaken(newest, message)
+        ? newest
+        : message,
     undefined,
   );
 }
+
+/** Whether a message has come a little later than the next one that its sender has written. */
+const isOvertaken = ({ order, ts }: Ordered, next: Ordered): boolean =>
+  order !== undefined &&
+  order.dev !== MADE_HERE &&
+  order.dev === next.order?.dev &&
+  ts - next.ts < LATE_MS;
 
 /** Inserts the message behind others with the same order. */
 export const insertSorted = (
