@@ -15,6 +15,7 @@ import { acceptPairGrant } from '@/services/identity';
 import type { PairQrOffer } from '@/services/identity/pairing/pair-session';
 import type { PairMessage } from '@/services/relay/pair-message';
 import { prewarmRelays } from '@/services/sfu/relay-selector';
+import { fetchAppVersion } from '@/services/update/fetch-app-version';
 import { login } from '@/state/chats';
 import type { AuthMethod } from '@/state/identity-context';
 
@@ -49,15 +50,18 @@ export function usePairingCode() {
     return () => clearTimeout(timer);
   }, []);
 
-  // A new device may not know the servers' time yet. If its clock turns out to be slow, the code is
-  // made again, because the other device would take it for expired.
+  // A new device may not know the servers' time yet, and believes it only if two of them agree. So
+  // it asks relays and name server. If its clock turns out to be slow, the code is made again,
+  // because the other device would take it for expired.
   useEffect(() => {
     if (!code) return;
     const knownMs = clockLagMs();
     let isShown = true;
-    void prewarmRelays().then(() => {
+    const correct = () => {
       if (isShown && clockLagMs() - knownMs > CLOCK_TOLERANCE_MS) makeCode();
-    });
+    };
+    void prewarmRelays().then(correct);
+    fetchAppVersion('android').then(correct, logFailure('[pair] no time from the name server:'));
     return () => {
       isShown = false;
     };
