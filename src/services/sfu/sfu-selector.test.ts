@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createSfuSelector, scoreCandidate } from './sfu-selector';
 
 const candidateOf = (peerId: string) => ({ peerId, wsUrl: '', apiUrl: peerId, region: 'eu' });
@@ -9,11 +9,11 @@ const IDLE = { livekit_up: true, accepting: true, participants: 0, cpu: 0 };
  * Simulates three media servers: `a` has the fewest participants, `c` the most. `answers` changes
  * what they report.
  */
-function setUp(answers: Record<string, object | Error> = {}) {
+function setUp(answers: Record<string, object | Error | Promise<never>> = {}) {
   let now = 1_700_000_000_000;
   vi.spyOn(console, 'warn').mockReturnValue();
   const httpGetJson = vi.fn(async (peerId: string) => {
-    const answer = answers[peerId] ?? {};
+    const answer = (await answers[peerId]) ?? {};
     if (answer instanceof Error) throw answer;
     return { ...IDLE, participants: peerId.charCodeAt(0), ...answer };
   });
@@ -37,6 +37,7 @@ test.each([
   ['more than all', { cpu: 150 }, 60],
   ['less than nothing', { cpu: -1 }, 10],
   ['25 people', { participants: 25 }, 15],
+  ['fewer people than none', { participants: -1000 }, 10],
   ['another region', { region: 'us' }, 90],
   ['nothing', { cpu: undefined }, Number.MAX_VALUE],
 ])('scores a server that tells of %s', (_, told, score) => {
@@ -69,6 +70,15 @@ test('picks the best that runs and takes the meeting, and passes over whoever fa
   pass(300_000);
   await selected();
   expect(httpGetJson).toHaveBeenCalledTimes(6);
+});
+
+test('waits only a moment for a server whose answer never ends', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { selected } = setUp({ a: new Promise<never>(() => {}) });
+  const choice = selected();
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(await choice).toBe('b');
 });
 
 test('measures anew when nobody answered, and after a change of network', async () => {

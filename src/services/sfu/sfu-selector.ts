@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
+import { limitTime } from '@/lib/limit-time';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { httpGetJson } from '@/services/http/json-client';
@@ -67,7 +68,14 @@ export function createSfuSelector(ports: SelectorPorts) {
     { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
   ): Promise<SfuProbe | null> {
     const { peerId, apiUrl } = candidate;
-    const ask = () => httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS });
+    // The request's own limit ends with the head of the answer. Calls wait for this measurement, so
+    // a server that sends its answer slowly must not hold them up.
+    const ask = () =>
+      limitTime(
+        httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS }),
+        PROBE_TIMEOUT_MS,
+        () => new ServiceError('ERR_TIMEOUT', 'no whole answer in time'),
+      );
     const fields = { node: peerId.slice(0, 12) };
     const sentAt = stopwatch();
     try {
@@ -175,9 +183,9 @@ export function scoreCandidate(
   const region = stat.region || candidate.region;
   const isFar = Boolean(preferRegion && region && region !== preferRegion);
   const load = cpu > 1 ? Math.min(cpu / 100, 1) : Math.max(cpu, 0);
-  return (
-    rttMs + (isFar ? REGION_PENALTY : 0) + participants * PARTICIPANTS_WEIGHT + load * CPU_WEIGHT
-  );
+  // Anybody can run a media server. With fewer people than none, one would win all calls.
+  const people = Math.max(participants, 0);
+  return rttMs + (isFar ? REGION_PENALTY : 0) + people * PARTICIPANTS_WEIGHT + load * CPU_WEIGHT;
 }
 
 export const sfuSelector = createSfuSelector({
