@@ -104,6 +104,7 @@ export function openSfu(state: State, known: Known, port: () => number) {
      */
     tickets: {
       answer({ url, headers }) {
+        if (away.has('rooms')) throw new Refusal(503, 'ERR_UNAVAILABLE', 'the rooms are away');
         const ticket = tickets.shownBy(url, headers);
         const isValid = ticket && rightsOf(ticket);
         return isValid ? { body: 'OK' } : { status: 401, body: 'the ticket is not valid' };

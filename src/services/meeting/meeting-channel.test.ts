@@ -82,6 +82,7 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
       connections.push({ ...connection, headers: options?.headers });
       return connection.socket as unknown as WebSocket;
     },
+    watchServer: () => ({ isAway: async () => false, noteReached() {} }),
     steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
     pushLog,
     meetingServer: async () => trueServer,

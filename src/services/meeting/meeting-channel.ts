@@ -19,6 +19,7 @@ import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { appState } from '@/platform/app-state';
+import { watchServer } from '@/platform/calls/server-watch';
 import { openSocket } from '@/platform/calls/websocket';
 import { meetingServer } from '@/services/call/signals/meeting-answers';
 import type * as CallStepTiming from '@/services/call-media/call-step-timing';
@@ -82,6 +83,7 @@ export interface MeetingChannelOptions {
 
 interface MeetingChannelPorts {
   openSocket: typeof openSocket;
+  watchServer: typeof watchServer;
   appState: Pick<typeof appState, 'subscribe'>;
   steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
   pushLog: PushLog;
@@ -111,6 +113,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const join = Join.fromPartial(template);
     const { meetingId } = join;
     const address = meetingChannelUrl(apiUrl, meetingId);
+    const server = ports.watchServer(address);
     const frames = createListeners<[frame: ServerFrame]>('[meeting] event consumer failed');
     const statuses = createListeners<[status: MeetingChannelStatus]>(
       '[meeting] status consumer failed',
@@ -207,6 +210,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
 
     async function knock(which: number): Promise<void> {
       await checkServer();
+      if (await server.isAway()) lose(which, 'the server is away');
       if (!isCurrent(which)) return;
       // A false server could name a time in years, and use the join signed for it until then. So
       // the time is never later than the one that this device knows without the meeting's server.
@@ -246,6 +250,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         const more = inHandshake ? { inHandshake } : {};
         endStep = steps.beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });
         hasReachedServer = true;
+        server.noteReached();
         if (inHandshake) return;
         try {
           opened.send(encodeClientFrame({ join: signed }) as Uint8Array<ArrayBuffer>);
@@ -589,6 +594,7 @@ const expiredError = () => new MeetingChannelError('TIMEOUT', 'meeting recovery 
 
 export const createMeetingChannel = createMeetingChannels({
   openSocket,
+  watchServer,
   appState,
   steps: { beginCallStep, measureCallStep },
   pushLog,
