@@ -25,3 +25,18 @@ test.each([
   const ending = async (cursor: string) => ({ entries: [cursor], nextCursor: cursor ? '' : 'b' });
   expect(await read('list', ending)).toEqual(['', 'b']);
 });
+
+test('a list with one entry on each page is whole, also after an error and for two who read it', async () => {
+  const read = createListReader(() => new Error('incomplete'));
+  const names = Array.from({ length: 90 }, (_, index) => `${index}`);
+  let isDown = true;
+  const readPage = async (cursor: string) => {
+    const at = Number(cursor);
+    if (at === 60 && isDown) throw new Error('offline');
+    return { entries: names.slice(at, at + 1), nextCursor: names[at + 1] };
+  };
+  await expect(read('list', readPage)).rejects.toThrow('offline');
+  isDown = false;
+  const lists = await Promise.all([read('list', readPage), read('list', readPage)]);
+  expect(lists).toEqual([names, names]);
+});

@@ -1,4 +1,7 @@
-import { createListRests } from './list-rests';
+import { createGrowingRests } from './growing-rests';
+
+const FIRST_REST_MS = 10_000;
+const LONGEST_REST_MS = 120_000;
 
 interface Page<Entry> {
   entries: readonly Entry[];
@@ -9,9 +12,12 @@ interface Page<Entry> {
 /**
  * Reads lists page by page. Callers delete what is missing in a list, so one that wasn't read to its
  * end is never returned: the error from `incomplete` is thrown, and the list has to rest.
+ *
+ * Each attempt begins with the first page again. So each may read `mostPages`, however many others
+ * were read before or are read at the same time: an honest list would otherwise never be whole.
  */
 export function createListReader(incomplete: () => Error, mostPages = 100) {
-  const rests = createListRests();
+  const rests = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
 
   return async <Entry>(
     list: string,
@@ -24,11 +30,13 @@ export function createListReader(incomplete: () => Error, mostPages = 100) {
       if (cursors.size > mostPages || rests.restLeftMs(list) > 0) break;
       const { entries, nextCursor } = await readPage(cursor);
       for (const entry of entries) all.push(entry);
-      rests.notePage(list, entries.length, !nextCursor);
-      if (!nextCursor) return all;
+      if (!nextCursor) {
+        rests.forget(list);
+        return all;
+      }
       cursors.add(nextCursor);
     }
-    rests.noteUnfinished(list);
+    if (rests.restLeftMs(list) === 0) rests.beginRest(list);
     throw incomplete();
   };
 }

@@ -45,12 +45,5 @@ export function createListRests(mostSinglePages = MOST_SINGLE_PAGES) {
       else if (pages < most) read.set(list, { pages, at: now });
       else rests.beginRest(list);
     },
-
-    /** Call this when a list was given up before its end. It then rests, unless it already does. */
-    noteUnfinished(list: string): void {
-      if (rests.restLeftMs(list) > 0) return;
-      read.delete(list);
-      rests.beginRest(list);
-    },
   };
 }

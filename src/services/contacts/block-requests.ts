@@ -41,7 +41,7 @@ export async function listBlocks(
   owner?: Did,
 ): Promise<{ entries: { blockedDid: Did; createdAt: number }[]; nextCursor: string }> {
   const session = await sessionOf(owner);
-  const { entries = [], nextCursor = '' } = await postSignedRead<{
+  const { entries, nextCursor } = await postSignedRead<{
     entries: { blockedDid?: string; createdAt?: string }[];
     nextCursor: string;
   }>('block.list', await resolveStoreForDid(session.did), '/v1/blocks/list', () => ({
@@ -51,10 +51,10 @@ export async function listBlocks(
     ...timedProofOf(session, 'quenda:blocks-list:v1', did16(session.did)),
   }));
   return {
-    entries: entries.flatMap((entry) => {
+    entries: (entries ?? []).flatMap((entry) => {
       const blockedDid = didFrom(entry.blockedDid);
       return blockedDid ? { blockedDid, createdAt: Number(entry.createdAt ?? 0) } : [];
     }),
-    nextCursor,
+    nextCursor: nextCursor ?? '',
   };
 }

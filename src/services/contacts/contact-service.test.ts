@@ -86,7 +86,7 @@ test('a block list that never ends is not asked for without a pause', async () =
   for (const _ of [1, 2, 3]) {
     await expect(service.pullBlocks(ME)).rejects.toMatchObject({ code: 'ERR_ENDLESS_LIST' });
   }
-  expect(ports.listBlocks.mock.calls.length).toBeLessThan(200);
+  expect(ports.listBlocks.mock.calls.length).toBeLessThan(400);
 });
 
 test('people can be found by DID or by name', async () => {

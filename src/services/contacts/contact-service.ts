@@ -16,7 +16,7 @@ import * as pastBlocks from './past-blocks';
 import * as relations from './relation-requests';
 
 const BLOCKS_PER_PAGE = 100;
-const MOST_BLOCK_PAGES = 1000;
+const MOST_BLOCK_PAGES = 300;
 
 type Requests = Pick<typeof blocks, 'putBlock' | 'removeBlock' | 'listBlocks'> &
   Pick<typeof relations, 'putRelationEdge' | 'deleteRelationEdge' | 'listRelations'>;

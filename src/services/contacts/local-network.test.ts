@@ -149,3 +149,14 @@ test('a list of contacts that never ends is not asked for without a pause', asyn
   endLie();
   expect(pages).toBe(100);
 });
+
+test('null instead of a list means that nobody is in it', async () => {
+  const { did, pullBlocks, pullContacts } = await signIn();
+  const endLies = [
+    network.lie('/v1/blocks/list', () => ({ entries: null, nextCursor: null })),
+    network.lie('/v1/relations/list', () => ({ edges: null, nextCursor: null })),
+  ];
+  expect(await pullBlocks(did)).toEqual([]);
+  expect((await pullContacts(did)).edges).toEqual([]);
+  for (const end of endLies) end();
+});
