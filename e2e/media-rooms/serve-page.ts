@@ -1,7 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Listening, listenOnLoopback } from '../../localnet/loopback.ts';
-import { nowhere } from '../../test/nowhere.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const WORKER = 'sfu-media.worker';
@@ -11,10 +10,6 @@ export const MEDIA_ARGS = [
   // Lets a machine without any network connect to itself. By default the browser wouldn't even try.
   '--allow-loopback-in-peer-connection',
 ];
-
-// The app's modules want to know their servers, but these pages only talk to media rooms.
-const PAGE = `<script>messengerConfig = ${JSON.stringify(nowhere)}</script>
-<script type="module" src="page"></script>`;
 
 /** Serves a page that runs one script, with the browser's variants of the `platform` modules. */
 export async function servePage(script: string): Promise<Listening> {
@@ -31,6 +26,6 @@ export async function servePage(script: string): Promise<Listening> {
   return listenOnLoopback(({ url }, response) => {
     const file = outputFiles.find(({ path }) => path.endsWith(`${url?.slice(1)}.js`));
     response.setHeader('Content-Type', url === '/' ? 'text/html' : 'text/javascript');
-    response.end(url === '/' ? PAGE : file?.contents);
+    response.end(url === '/' ? '<script type="module" src="page"></script>' : file?.contents);
   });
 }

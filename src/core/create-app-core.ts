@@ -30,6 +30,7 @@ export interface CoreConfig {
   readonly thresholdSrvName: string;
   readonly storeSwarm0Url: string;
   readonly storeSwarm1Url: string;
+  readonly relayUrls: readonly string[];
 }
 
 export interface LogPort {

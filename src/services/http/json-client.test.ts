@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import '@/core/app-core';
 import { configureBuild } from '@/core/build-config';
 import { clockSkewMs, resetServerClock } from '@/core/server-clock';
 import { httpGetJson, httpPostJson } from './json-client';
