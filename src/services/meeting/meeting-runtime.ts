@@ -51,6 +51,11 @@ const PROMOTION_WAIT_MS = 1500;
  * counts as failed.
  */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
+/**
+ * If this device doesn't get into a new meeting within this time, the server is to blame, and not a
+ * user who has changed their mind.
+ */
+const BEGIN_MS = 5000;
 
 /** The person and device that take part, with the keys for signing. */
 export interface MeetingIdentity {
@@ -77,7 +82,7 @@ interface MeetingRuntimePorts {
     typeof sfuConnection,
     'connectMeetingMedia' | 'disconnectFromSfuIfMeeting' | 'promoteStandbyMedia'
   >;
-  selector: Pick<typeof sfuSelector, 'expire'>;
+  selector: Pick<typeof sfuSelector, 'expire' | 'reportFailure'>;
   media: Pick<
     typeof liveKitClient,
     'raw' | 'connectionStateSnapshot' | 'connectionQualitySnapshot' | 'silenceCallAudio'
@@ -104,6 +109,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       signJoin: createMeetingJoinSigner(options.signer, options.grant),
       mediaAlive,
     });
+    const createdAt = nowMonotonic();
     const end = new AbortController();
     const codecs: Pick<MeetingEnvelopeCodec, 'dispose'>[] = [];
     let standby: { stop: AbortController; task: Promise<SfuConnection | undefined> } | undefined;
@@ -125,6 +131,9 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       if (status === 'reconnecting') selector.expire();
       if (status !== 'closed') return;
       if (hasFailed()) selector.expire();
+      // A server may say that it is well, and yet take no meeting. Each new call would select it
+      // again. Servers of others' meetings don't count, because an invitation can name any.
+      if (options.create && neverBegan()) selector.reportFailure(peerId);
       dispose().catch(logFailure('[meeting] terminal cleanup failed'));
     });
     channel.subscribe(({ peer }) => {
@@ -155,6 +164,11 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     function hasFailed(): boolean {
       if (!hasAskedForMedia) return !channel.getSnapshot();
       return mediaSeenAt === undefined || nowMonotonic() - mediaSeenAt > MEDIA_GAP_MS;
+    }
+
+    function neverBegan(): boolean {
+      const hadTime = nowMonotonic() - createdAt >= BEGIN_MS;
+      return hadTime && hasFailed() && mediaSeenAt === undefined;
     }
 
     function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {

@@ -1,5 +1,5 @@
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
 import {
   createMeetingEnvelopeCodec,
@@ -86,7 +86,7 @@ function createMedia() {
 function createPhone({ didText: did, device, signer, grant }: TestPhone) {
   const media = createMedia();
   const sfu = createSfuConnect({ media, measureCallStep });
-  const selector = { expire: vi.fn() };
+  const selector = { expire: vi.fn(), reportFailure: vi.fn() };
   const createMeetingRuntime = createMeetingRuntimes({
     createMeetingChannel,
     sfu,
@@ -267,6 +267,22 @@ test('closing a call that rings ends it for the other, and opening it meanwhile 
   await ann.meetings.dispose();
   await isClosed;
   expect(ann.selector.expire).toHaveBeenCalledOnce();
+});
+
+test.each([
+  { seconds: 1, blamed: [] },
+  { seconds: 6, blamed: [['dead']] },
+])('a server that took no call for $seconds s is blamed: $blamed', async ({ seconds, blamed }) => {
+  const nowhere = 'http://127.0.0.1:9/sfu/v1';
+  const opening = ann.meetings.open(newMeetingId(), ben.did, nowhere, 'dead', true);
+  const isClosed = expect(opening).rejects.toThrow('closed');
+  const later = performance.now() + seconds * 1000;
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(later);
+  onTestFinished(() => clock.mockRestore());
+  ann.selector.reportFailure.mockClear();
+  await ann.meetings.dispose();
+  await isClosed;
+  expect(ann.selector.reportFailure.mock.calls).toEqual(blamed);
 });
 
 test('nobody is warned of a call that is declined, or that both end at once', async () => {
