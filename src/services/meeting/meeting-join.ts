@@ -9,6 +9,7 @@
  */
 
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { parseUrl } from '@/lib/linkify';
 import { type Grant, signPayload } from '@/services/crypto/account-keys';
 import { base64UrlEncode } from '@/services/crypto/base64url';
 import { type KeyPair, randomBytes } from '@/services/crypto/primitives';
@@ -73,14 +74,18 @@ export function createMeetingJoinSigner(signer: KeyPair, grant: Grant): SignJoin
 export const meetingJoinHeaderValue = (join: Join): string =>
   base64UrlEncode(Join.encode(join).finish());
 
+/** Whether meetings can be opened at this address of a media server's API. */
+export function isMeetingApi(address: string): boolean {
+  const url = parseUrl(address);
+  const path = url?.pathname.replace(/\/$/, '');
+  return url !== null && isSafeAddress(url, 'https') && isBareAddress(url) && path === API_PATH;
+}
+
 /** The WebSocket address of a meeting. `apiUrl` is the address of its server's API. */
 export function meetingChannelUrl(apiUrl: string, meetingId: string): string {
   if (!isMeetingId(meetingId)) throw new Error('meeting: invalid id');
+  if (!isMeetingApi(apiUrl)) throw new Error('meeting: expected HTTPS sidecar api_url');
   const url = new URL(apiUrl);
-  const path = url.pathname.replace(/\/$/, '');
-  if (!isSafeAddress(url, 'https') || !isBareAddress(url) || path !== API_PATH) {
-    throw new Error('meeting: expected HTTPS sidecar api_url');
-  }
   url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
   url.pathname = `${API_PATH}/meeting/${meetingId}`;
   return url.href;

@@ -71,6 +71,7 @@ test('bad records are left out, and spoil no others', () => {
       { peerId: multihash(0x12, 1, 5), record: server.describe() },
       { peerId, record: other.describe() },
       { peerId, record: changed },
+      { peerId, record: server.describe(NOW, new Writer().bytes(3, utf8('https://sfu.example'))) },
       { peerId, record: server.describe(NOW - 600_001) },
       { peerId, record: server.describe(NOW + 600_001) },
       { peerId, record: server.describe(NOW - 600_000) },
@@ -84,6 +85,7 @@ test('bad records are left out, and spoil no others', () => {
     'peer_id_undecodable',
     'peer_id_mismatch',
     'sig',
+    'address',
     'stale',
     'stale',
   ]);

@@ -11,6 +11,7 @@ import { equals } from 'uint8arrays/equals';
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
 import { verifyPayloadSig } from '@/services/crypto/account-keys';
+import { isMeetingApi } from '@/services/meeting/meeting-join';
 import { Reader } from '@/services/wire/wire-io';
 import { base58Decode, PeerIdError, peerIdToEd25519Pub } from './peer-id';
 import { normalizeWsUrl } from './ws-url';
@@ -34,7 +35,7 @@ export interface SfuCandidate {
   ttlSec?: number;
 }
 
-type Reason = 'decode' | 'peer_id_undecodable' | 'peer_id_mismatch' | 'sig' | 'stale';
+type Reason = 'address' | 'decode' | 'peer_id_undecodable' | 'peer_id_mismatch' | 'sig' | 'stale';
 
 export class SfuRecordError extends Error {
   override name = 'SfuRecordError';
@@ -128,6 +129,10 @@ export function verifySfuRecord({ peerId, record }: ReportedSfu, now = serverTim
       'sig',
       `${peerId} 的自证签名验不过(被签字节 ${signedBytes.length}B)。记录可能被篡改,或节点的编码口径已变。`,
     );
+  }
+  // Its other answers could make this server the best of all, and then every call would fail.
+  if (!isMeetingApi(apiUrl)) {
+    throw new SfuRecordError('address', `${peerId} takes no meetings at ${apiUrl}`);
   }
   const deviationMs = now - advertisedAt;
   if (Math.abs(deviationMs) > FRESHNESS_WINDOW_MS) {
