@@ -52,8 +52,8 @@ const PROMOTION_WAIT_MS = 1500;
  */
 const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
 /**
- * If this device doesn't get into a new meeting within this time, the server is to blame, and not a
- * user who has changed their mind.
+ * A user who gives up a new meeting before it began may just have changed their mind. After this
+ * time, the server counts as failed.
  */
 const BEGIN_MS = 5000;
 
@@ -167,8 +167,9 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     }
 
     function neverBegan(): boolean {
-      const hadTime = nowMonotonic() - createdAt >= BEGIN_MS;
-      return hadTime && hasFailed() && mediaSeenAt === undefined;
+      // A channel that closes before `dispose` was refused or given up, so the user didn't do it.
+      const isByUser = disposal !== undefined && nowMonotonic() - createdAt < BEGIN_MS;
+      return !isByUser && hasFailed() && mediaSeenAt === undefined;
     }
 
     function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {

@@ -285,6 +285,15 @@ test.each([
   expect(ann.selector.reportFailure.mock.calls).toEqual(blamed);
 });
 
+test('a server that refuses a new call is blamed at once', async () => {
+  const { id, apiUrl, peerId } = await ring();
+  await Promise.all([ann, ben].map(({ meetings }) => meetings.close(id)));
+  ann.selector.reportFailure.mockClear();
+  const repeated = ann.meetings.open(id, ben.did, apiUrl, peerId, true);
+  await expect(repeated).rejects.toThrow('meeting error');
+  expect(ann.selector.reportFailure.mock.calls).toEqual([[peerId]]);
+});
+
 test('nobody is warned of a call that is declined, or that both end at once', async () => {
   const declined = await ring();
   const ended = createMeetingEnvelopeCodec({} as never);

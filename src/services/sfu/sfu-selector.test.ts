@@ -55,17 +55,20 @@ test('looks anew which servers run once one has failed', async () => {
   expect(await selected()).toBe('b');
 });
 
-test('picks the best that runs and takes the meeting, and passes over whoever failed', async () => {
-  const { selected, reportFailure, pass, httpGetJson } = setUp({
-    a: { accepting: false },
-    b: { livekit_up: false },
-  });
-  expect(await selected()).toBe('c');
+test('picks the best that runs and takes the meeting, and prefers others to one that failed', async () => {
+  const { selected, reportFailure, pass, httpGetJson } = setUp({ a: { accepting: false } });
+  expect(await selected()).toBe('b');
   expect(await selected(false)).toBe('a');
-  reportFailure('c');
-  expect(await selected()).toBeUndefined();
-  pass(300_000);
+  reportFailure('b');
   expect(await selected()).toBe('c');
+  pass(1);
+  reportFailure('c');
+  expect(await selected()).toBe('b');
+  pass(1);
+  reportFailure('b');
+  expect(await selected()).toBe('c');
+  pass(300_000);
+  expect(await selected()).toBe('b');
   expect(httpGetJson).toHaveBeenCalledTimes(3);
   pass(300_000);
   await selected();

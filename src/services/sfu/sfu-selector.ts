@@ -54,7 +54,7 @@ export function createSfuSelector(ports: SelectorPorts) {
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<void> | undefined;
-  /** For each failed server, by peer id: until when it isn't selected. */
+  /** For each failed server, by peer id: until when the others are preferred. */
   const pushedBack = new Map<string, number>();
 
   const isFresh = (at = now()): boolean => probed.length > 0 && at - probedAt < PROBE_TTL_MS;
@@ -132,14 +132,18 @@ export function createSfuSelector(ports: SelectorPorts) {
     ): Promise<SfuCandidate | undefined> {
       await prewarm(candidates, options);
       const { forNewMeeting = true } = options;
-      const at = now();
       const fit = probed.filter(
-        ({ stat, candidate }) =>
-          stat.livekit_up === true &&
-          (stat.accepting === true || !forNewMeeting) &&
-          (pushedBack.get(candidate.peerId) ?? 0) <= at,
+        ({ stat }) => stat.livekit_up === true && (stat.accepting === true || !forNewMeeting),
       );
-      return fit.sort((a, b) => a.score - b.score)[0]?.candidate;
+      // The fault may have been this device's network, so a failed server is still better than none.
+      // The one whose failure is longest ago comes first, so that a bad one isn't tried for ever.
+      const at = now();
+      const avoidedUntil = ({ candidate }: SfuProbe) => {
+        const until = pushedBack.get(candidate.peerId) ?? 0;
+        return until > at ? until : 0;
+      };
+      return fit.sort((a, b) => avoidedUntil(a) - avoidedUntil(b) || a.score - b.score)[0]
+        ?.candidate;
     },
 
     reportFailure(peerId: string): void {
