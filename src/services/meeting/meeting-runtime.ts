@@ -37,6 +37,7 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import { createMeetingChannel } from './meeting-channel';
 import { MeetingChannelError } from './meeting-error';
+import { isTerminalSnapshot } from './meeting-frames';
 import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
 import type { PushLog } from './round-trip-times';
 
@@ -167,9 +168,12 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     }
 
     function neverBegan(): boolean {
-      // A channel that closes before `dispose` was refused or given up, so the user didn't do it.
-      const isByUser = disposal !== undefined && nowMonotonic() - createdAt < BEGIN_MS;
-      return !isByUser && hasFailed() && mediaSeenAt === undefined;
+      // A user who gives up disposes of this runtime or tells the server, which then ends the
+      // meeting. If the channel closes without either, the server has refused it or can't be reached.
+      const last = channel.getSnapshot();
+      const mayBeByUser = disposal !== undefined || (last && isTerminalSnapshot(last));
+      const hadTime = nowMonotonic() - createdAt >= BEGIN_MS;
+      return (hadTime || !mayBeByUser) && hasFailed() && mediaSeenAt === undefined;
     }
 
     function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {

@@ -294,6 +294,21 @@ test('a server that refuses a new call is blamed at once', async () => {
   expect(ann.selector.reportFailure.mock.calls).toEqual([[peerId]]);
 });
 
+test('a call that is canceled while its room opens blames no server', async () => {
+  const id = newMeetingId();
+  const { apiUrl, peerId } = await locateSfu({ meetingId: id });
+  await ann.meetings.open(id, ben.did, apiUrl, peerId, true);
+  const { channel } = ann.meetings.session(id).runtime;
+  ann.selector.reportFailure.mockClear();
+  vi.spyOn(ann.media, 'connect').mockImplementationOnce(async () => {
+    await ann.meetings.signal(id, SignalType.SIGNAL_TYPE_CANCEL);
+    throw new Error('canceled');
+  });
+  await expect(ann.meetings.connect(id, keys)).rejects.toThrow('canceled');
+  await expect.poll(channel.getStatus).toBe('closed');
+  expect(ann.selector.reportFailure).not.toHaveBeenCalled();
+});
+
 test('nobody is warned of a call that is declined, or that both end at once', async () => {
   const declined = await ring();
   const ended = createMeetingEnvelopeCodec({} as never);
