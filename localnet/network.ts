@@ -83,7 +83,8 @@ export interface LocalNetwork {
 export async function startLocalNetwork({
   ports = {},
   file,
-  now = Date.now,
+  // Also follows a clock that tests replace later, because apps correct theirs by the servers'.
+  now = () => Date.now(),
 }: NetworkOptions = {}): Promise<LocalNetwork> {
   await ready;
   const state = openState(file);
