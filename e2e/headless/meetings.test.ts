@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { enterRoom } from '../../localnet/meetings/test-device.ts';
 import { test } from '../kit.ts';
-import { SLOW } from './callers.ts';
+import { expectPhase, SLOW, startTalk } from './callers.ts';
 import { join, type Person } from './person.ts';
 import { seededRandom } from './seeded-random.ts';
 
@@ -70,19 +70,26 @@ test('an invitation rings on all devices of a person, also one that was off, unt
   await expect.poll(() => membersOf(ida), SLOW).toEqual(all(ida, jon));
 });
 
-test('whoever joins a meeting while somebody calls is heard there', async ({ startPhone }) => {
+test('whoever joins a meeting during a call is heard there, and the call is over', async ({
+  startPhone,
+}) => {
   const [kim, lee, max] = await join(startPhone, 'kim', 'lee', 'max');
   const meetingId = await kim.phone.startMeeting(await kim.phone.makeGroup('Calls', [lee.did]));
-  await kim.phone.inviteToMeeting(lee.did);
-  await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
-  await max.phone.call(lee.did);
-  // While Max's call rings, Lee's phone already waits in that call's media room. It can be in only
-  // one room, so it must leave this one to join Kim's meeting.
-  await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
+  for (const isAnswered of [false, true]) {
+    await kim.phone.inviteToMeeting(lee.did);
+    await expect.poll(lee.phone.invitedTo, SLOW).toBe(meetingId);
+    if (isAnswered) await startTalk(max, lee);
+    else await max.phone.call(lee.did);
+    // Also while Max's call rings, Lee's phone already waits in that call's media room. It can be in
+    // only one room, so it must leave this one to join Kim's meeting.
+    await expect.poll(lee.phone.isInRoom, SLOW).toBe(true);
 
-  expect(await lee.phone.joinMeeting()).toBe(true);
-  await expect.poll(() => membersOf(kim), SLOW).toEqual(all(kim, lee));
-  await expect.poll(async () => (await max.phone.ownCall()).phase, SLOW).toBe('idle');
+    expect(await lee.phone.joinMeeting()).toBe(true);
+    await expect.poll(() => membersOf(kim), SLOW).toEqual(all(kim, lee));
+    await expectPhase('idle', lee, max);
+    expect(await lee.phone.devicesInUse()).toBe(1);
+    await lee.phone.leaveMeeting();
+  }
 });
 
 const ROUNDS = 6;

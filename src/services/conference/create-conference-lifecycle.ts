@@ -34,7 +34,7 @@ export interface ConferenceLifecyclePorts {
 /**
  * Reacts to changes in `conference-store`, even while no screen shows the meeting:
  *
- *   joined ───────────► a ringing 1:1 call gets "busy"; the user's other devices are told
+ *   joined ───────────► a 1:1 call ends; the user's other devices are told
  *   media connected ──► the foreground service starts, so that the phone doesn't stop the app
  *   mic or camera on ─► the foreground service may now use it
  *   media gone ───────► the foreground service ends, unless a 1:1 call needs it
@@ -113,7 +113,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
     }
     if (isJoined(state)) {
       ports.unfinished.note(state);
-      // Declines a 1:1 call that has begun to ring while the user was joining the meeting.
+      // Ends a 1:1 call that has begun while the user was joining the meeting.
       if (!isJoined(before)) {
         void calls.callActions.makeWayForMeeting();
         const text = '[conference-lifecycle] own devices not told of the meeting:';

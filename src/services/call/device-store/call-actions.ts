@@ -14,7 +14,7 @@ import type { CallDevices } from './call-devices';
 import type { CallMachines, CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
-/** The longest time that joining a meeting waits until a ringing call has left its room. */
+/** The longest time that joining a meeting waits until the call has left its room. */
 const MAKE_WAY_MS = 2000;
 
 interface CallActionsPorts
@@ -146,12 +146,12 @@ export function createCallActions(ports: CallActionsPorts) {
       machinesFor('addParticipant')?.manager.addParticipant(meetingId, did),
 
     /**
-     * Declines a ringing call when the user starts or joins a group meeting. This device already
-     * waits in the call's room, and can be in only one room at a time.
+     * Ends the call, or declines one that rings, when the user starts or joins a group meeting:
+     * this device can be in only one room at a time, and has one microphone.
      */
     async makeWayForMeeting(): Promise<void> {
       const { phase, meetingId } = state.get().call;
-      if (phase !== 'ringing') return;
+      if (phase === 'idle') return;
       await Promise.race([state.machines()?.manager.giveWay(meetingId), pause(MAKE_WAY_MS)]);
     },
 

@@ -49,23 +49,30 @@ export function createLocalEnd(ports: LocalEndPorts) {
     await meetings.close(meetingId).catch(goOn);
   }
 
+  async function hangup(meetingId: string): Promise<void> {
+    const { isCaller, connectedAt } = call.get();
+    const isActive = meetings.snapshot(meetingId)?.state === MeetingState.MEETING_STATE_ACTIVE;
+    const giveUp = isCaller ? SignalType.SIGNAL_TYPE_CANCEL : SignalType.SIGNAL_TYPE_REJECT;
+    await end(meetingId, isActive ? SignalType.SIGNAL_TYPE_HANGUP : giveUp, {
+      result: connectedAt === undefined ? 'canceled' : 'answered',
+    });
+  }
+
   return {
     end,
 
     reject: (meetingId: string): Promise<void> =>
       end(meetingId, SignalType.SIGNAL_TYPE_REJECT, { result: 'rejected' }),
 
-    /** Declines a ringing call because the user joins a meeting on this device. */
-    giveWay: (meetingId: string): Promise<void> =>
-      end(meetingId, SignalType.SIGNAL_TYPE_BUSY, { result: 'busy' }),
+    hangup,
 
-    async hangup(meetingId: string): Promise<void> {
-      const { isCaller, connectedAt } = call.get();
-      const isActive = meetings.snapshot(meetingId)?.state === MeetingState.MEETING_STATE_ACTIVE;
-      const giveUp = isCaller ? SignalType.SIGNAL_TYPE_CANCEL : SignalType.SIGNAL_TYPE_REJECT;
-      await end(meetingId, isActive ? SignalType.SIGNAL_TYPE_HANGUP : giveUp, {
-        result: connectedAt === undefined ? 'canceled' : 'answered',
-      });
-    },
+    /**
+     * Ends the call because the user joins a meeting on this device. If it only rings, its caller
+     * learns that the user is busy.
+     */
+    giveWay: (meetingId: string): Promise<void> =>
+      call.isIn(meetingId, 'ringing')
+        ? end(meetingId, SignalType.SIGNAL_TYPE_BUSY, { result: 'busy' })
+        : hangup(meetingId),
   };
 }
