@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
 import { sessionIdOf } from '@/services/account/conv-prefs/conv-session-id';
@@ -89,8 +89,12 @@ test.each([
 });
 
 test('a push for a message that nobody has sent leaves nothing, whatever else is unread', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { presenter, push } = setUp({});
-  await push(8);
+  const pushed = push(8);
+  await vi.runAllTimersAsync();
+  await pushed;
   expect(presenter.present).toHaveBeenCalledOnce();
   expect(presenter.dismiss).toHaveBeenCalledOnce();
 });

@@ -53,8 +53,11 @@ function setUp(ports: Partial<PushReceivePorts> = {}) {
     unread,
     sessions: async () => (await ledger.readLedger()).map(({ sessionId }) => sessionId),
     titles: () => [...shown.values()],
-    push: async (data: Record<string, string> = PUSH) =>
-      (await handlePushMessage(data, phone)).reason,
+    async push(data: Record<string, string> = PUSH) {
+      const handled = handlePushMessage(data, phone);
+      await vi.runAllTimersAsync();
+      return (await handled).reason;
+    },
   };
 }
 
@@ -123,10 +126,17 @@ test('a message that the relay brought first keeps its notification', async () =
   expect(await sessions()).toEqual(['ben']);
 });
 
+test('a message that the store lists some seconds late keeps its notification', async () => {
+  const { push, phone, titles, unread } = setUp({ syncForPush: async () => 0 });
+  const pushed = push();
+  setTimeout(() => unread.set('ben', 1), 5000);
+  expect(await pushed).toBe('presented');
+  expect(titles()).toEqual(['Ben']);
+  expect(await phone.ledger.recordNotified(PUSH.ref)).toBe(false);
+});
+
 test('a fetch that hangs does not keep the process', async () => {
   const { push, titles } = setUp({ syncForPush: () => new Promise(() => {}) });
-  const pushed = push();
-  await vi.advanceTimersByTimeAsync(25_000);
-  expect(await pushed).toBe('presented');
+  expect(await push()).toBe('presented');
   expect(titles()).toEqual(['Ben']);
 });

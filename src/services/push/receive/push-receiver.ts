@@ -3,6 +3,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import type { NamedPerson } from '@/lib/person-name';
+import { pause } from '@/lib/wait';
 import {
   type AccountFacts,
   mayPresentPush,
@@ -22,6 +23,11 @@ import { pushTitleName } from './push-title-name';
  * The time limit for fetching messages, so that a slow network doesn't keep the woken app running.
  */
 const SYNC_LIMIT_MS = 25_000;
+/**
+ * A store may list a message some seconds after its push. So a message that is missing is looked for
+ * again after each of these pauses, before its notification counts as false.
+ */
+const LOOK_AGAIN_MS = [2000, 4000, 8000];
 
 export interface PushReceivePorts {
   /** The identities between which the user can switch on this device. */
@@ -76,8 +82,8 @@ export interface PushReceiveResult {
  *     not for the active identity ─────────────────────────────> dropped
  *     app in foreground, message read, or its kind is off ─────> sync
  *     notified before ─────────────────────────────────────────> dropped
- *     else ── shown ──> sync ──┬── nothing is unread ──────────> removed
- *                              ├── the chat is muted ──────────> removed
+ *     else ── shown ──> sync ──┬── read, or the chat is muted ─> removed
+ *                              ├── missing in several syncs ───> removed
  *                              └── otherwise ──────────────────> stays until the chat is opened
  *
  * A message that couldn't be fetched arrives later, over the relay or with another sync. It then
@@ -146,23 +152,42 @@ async function notify(
   }
   await presenter.present(ref, label).catch(logFailure('[push] 弹出通知失败:'));
 
-  const merged = await syncQuietly(envelope, target, ports);
-  const session = await ports.sessionOf(envelope).catch(() => null);
-  if (isFetched(merged) && !(session && ports.isUnread(envelope, session))) {
-    console.log('[push] 这条推送不对应任何未读消息，撤回刚弹的横幅');
+  let found = await look(envelope, target, ports);
+  for (const pauseMs of LOOK_AGAIN_MS) {
+    if (found.message !== 'missing') break;
+    await pause(pauseMs);
+    found = await look(envelope, target, ports);
+  }
+  const { message, session } = found;
+  if (message !== 'wanted') {
+    console.log(`[push] notification removed, its message is ${message}`);
     await ledger.withdraw(ref);
     return done('muted');
   }
-  if (!session) return done('presented');
   // The conversation is added to the notification's record, so that opening the conversation
   // removes the notification.
-  await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
-  if (ports.isMuted(session)) {
-    console.warn('[push] 该会话已静音但仍收到推送（服务端未挡），撤回通知');
-    await ledger.withdraw(ref);
-    return done('muted');
+  if (session) {
+    await ledger.attachSession(ref, session).catch(logFailure('[push] 回填会话失败:'));
   }
   return done('presented');
+}
+
+/**
+ * Fetches the announced message, and tells whether its notification is still wanted. It is, too, if
+ * the message couldn't be fetched.
+ */
+async function look(
+  envelope: PushEnvelope,
+  target: Did,
+  ports: PushReceivePorts,
+): Promise<{ message: 'wanted' | 'missing' | 'read' | 'muted'; session: string | null }> {
+  const merged = await syncQuietly(envelope, target, ports);
+  const session = await ports.sessionOf(envelope).catch(() => null);
+  if (session && ports.isMuted(session)) return { message: 'muted', session };
+  if (!isFetched(merged) || (session && ports.isUnread(envelope, session))) {
+    return { message: 'wanted', session };
+  }
+  return { message: (await ports.isRead(envelope)) ? 'read' : 'missing', session };
 }
 
 /**
