@@ -1,7 +1,8 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import type { PushedRefFacts } from '@/services/call/signals/call-ref-links';
-import { type CallViewSources, INVITE_FRESH_MS } from './local-call-view';
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
+import type { CallViewSources } from './local-call-view';
 
 interface CallRefResolvePorts {
   readViewSources(): Pick<CallViewSources, 'invite'>;

@@ -1,8 +1,6 @@
 import type { Did } from '@/lib/did';
 import type { CallMediaType, CallPhase } from '@/services/call/manager/call-manager-types';
-
-/** How long the invite to a group meeting rings. */
-export const INVITE_FRESH_MS = 60_000;
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 
 /** The state of all stores that know about calls, read at the same moment. */
 export interface CallViewSources {

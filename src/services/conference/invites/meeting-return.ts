@@ -1,14 +1,11 @@
 import { logFailure } from '@/lib/errors';
 import type * as ConferenceStore from '@/services/conference/conference-store';
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import { InviteWindow } from '@/services/wire/gen/signal-v1-meeting';
 import { meetingOf } from './group-invites';
 import type { PendingInviteIntake } from './pending-invite-intake';
-import {
-  INVITE_FRESH_MS,
-  type PendingConferenceInvite,
-  type PendingInviteState,
-} from './pending-invite-state';
+import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
 
 export interface MeetingReturnPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;

@@ -5,6 +5,7 @@ import { pause } from '@/lib/wait';
 import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
 import type { CallSignalEvent, RingingInvite } from '@/services/call/runtime/ringing-invite';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
@@ -17,11 +18,7 @@ import {
   type InviteCheckPorts,
   type Refusal,
 } from './invite-checks';
-import {
-  INVITE_FRESH_MS,
-  type PendingConferenceInvite,
-  type PendingInviteState,
-} from './pending-invite-state';
+import type { PendingConferenceInvite, PendingInviteState } from './pending-invite-state';
 
 /** The media server's errors that mean that an invite is no longer valid. */
 const GONE: readonly unknown[] = [
@@ -145,8 +142,10 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     // Otherwise an invite to an invented meeting could stop a real one from ringing.
     state.clearPendingInvite();
     state.observe(session);
-    const noted = { ...invite, ts: Number(invite.inviteWindow?.startedAtMs) };
-    state.noteInvite({ invite: noted, originGroupId, inviterDid }, session.channel.serverNow());
+    // The invite's age is told by the media server, whose clock may differ from all others.
+    const ageMs = session.channel.serverNow() - Number(invite.inviteWindow?.startedAtMs);
+    const noted = { ...invite, ts: ports.serverTimeNow() - Math.max(0, ageMs) };
+    state.noteInvite({ invite: noted, originGroupId, inviterDid });
     const record = state.pendingInvite();
     if (record?.invite !== noted) {
       skip(invite, 'noteInvite-declined');
@@ -180,8 +179,8 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
   }
 
   /**
-   * Removes the invite if another device answers it, if the user doesn't answer in time, or if the
-   * meeting ends.
+   * Removes the invite if another device answers it, if the user doesn't answer in time or blocks
+   * the inviter, or if the meeting ends.
    */
   function watch({ invite }: PendingConferenceInvite, { session }: ConferenceSession): void {
     const { meetingId, inviteWindow } = invite;
@@ -190,6 +189,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       const record = state.pendingInvite();
       return record?.invite === invite ? record : null;
     };
+
+    const isDeclined = (record: PendingConferenceInvite): boolean =>
+      ports.isBlocked(record.inviterDid) && state.answeredAt(record) === undefined;
 
     function update(): void {
       const record = current();
@@ -201,8 +203,9 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
         admissions
           .consumeConferenceAdmission(invite)
           .catch(logFailure('[conference] admission persistence failed'));
-      } else if (!(snapshot && isTerminalSnapshot(snapshot)) && channel.getStatus() !== 'closed') {
-        return;
+      } else {
+        const isOver = snapshot !== undefined && isTerminalSnapshot(snapshot);
+        if (!isOver && channel.getStatus() !== 'closed' && !isDeclined(record)) return;
       }
       state.withdrawPlaceholder(meetingId);
       state.clearPendingInvite();
@@ -215,7 +218,11 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       const record = current();
       if (record && state.answeredAt(record) === undefined) state.clearPendingInvite();
     }, ringMs + 1);
-    const stops = [channel.subscribe(update), channel.subscribeStatus(update)];
+    const stops = [
+      channel.subscribe(update),
+      channel.subscribeStatus(update),
+      ports.subscribeContacts(update),
+    ];
     state.whenDropped(() => {
       ringing?.forget(meetingId);
       clearTimeout(timer);

@@ -8,16 +8,11 @@ import type { IncomingCallHints } from '@/services/call/signals/incoming-call-hi
 import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type { ConferenceState } from '@/services/conference/conference-store';
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { GroupMeetingSession } from '@/services/conference/sessions/group-meeting-session';
 import type * as Admissions from './conference-admissions';
 import { type GroupMeetingInvite, meetingOf } from './group-invites';
-
-/**
- * The longest time that an invite rings. If it arrives within this time after the user accepted the
- * meeting in a notification, the app joins without asking again.
- */
-export const INVITE_FRESH_MS = 60_000;
 
 /**
  * An invite that waits for the user's answer. This record is never changed, but replaced by a new

@@ -5,11 +5,9 @@ import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { subscribeAwaitingPushedInvite } from '@/services/call/signals/pushed-invites';
 import { pushCallOver, pushRingHolderKeys } from '@/services/call/view/call-view-rules';
-import {
-  INVITE_FRESH_MS,
-  type PendingConferenceInvite,
-} from '@/services/conference/invites/pending-invite-state';
-import { createInviteRing } from '@/services/push/invite-ring';
+import { createInviteRing } from '@/services/conference/invites/invite-ring';
+import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 import {
   dismissIncomingCallBanner,
   pushBannerRefFor,
@@ -171,8 +169,5 @@ export function createCallBanners(
   };
 }
 
-function msUntilExpiry({ invite }: PendingConferenceInvite): number {
-  const { inviteWindow, ts } = invite;
-  const end = inviteWindow ? Number(inviteWindow.deadlineMs) : ts + INVITE_FRESH_MS;
-  return Math.max(0, end - serverTimeNow());
-}
+const msUntilExpiry = ({ invite }: PendingConferenceInvite): number =>
+  Math.max(0, invite.ts + INVITE_FRESH_MS - serverTimeNow());

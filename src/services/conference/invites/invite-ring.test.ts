@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '@/lib/wait';
-import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
 import { createInviteRing } from './invite-ring';
+import type { PendingConferenceInvite } from './pending-invite-state';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

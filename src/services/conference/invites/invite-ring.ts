@@ -1,6 +1,6 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
-import type { PendingConferenceInvite } from '@/services/conference/invites/pending-invite-state';
+import type { PendingConferenceInvite } from './pending-invite-state';
 
 const MIN_WAIT_MS = 1000;
 /**
