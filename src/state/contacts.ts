@@ -4,7 +4,7 @@ import { oncePer } from '@/lib/once-per';
 import * as table from '@/services/contacts/contact-dao';
 import * as server from '@/services/contacts/contact-service';
 import { createContactsStore } from '@/services/contacts/contacts-store';
-import { wasBlockedAt } from '@/services/contacts/past-blocks';
+import { endOfBlock, wasBlockedAt } from '@/services/contacts/past-blocks';
 import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
 import { kvGet, kvRemove, kvSet } from './persist';
 
@@ -57,7 +57,7 @@ export const {
     kvSet,
     kvRemove,
   },
-  { ...server, wasBlockedAt },
+  { ...server, wasBlockedAt, endOfBlock },
 );
 
 const sortedOnce = oncePer(sorted);

@@ -67,6 +67,17 @@ test('the other devices hear of what the store has taken, and nothing depends on
   expect(blocksChanged).toHaveBeenCalledOnce();
 });
 
+test('a block ends although its start can’t be read', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { service, ports } = setUp();
+  ports.listBlocks.mockRejectedValueOnce(new Error('offline'));
+  await service.pushBlock(ANN, false, ME, 9);
+  expect(ports.removeBlock).toHaveBeenCalledOnce();
+  expect(ports.notePastBlock).not.toHaveBeenCalled();
+  await service.pushBlock(ANN, false, ME, 9);
+  expect(ports.notePastBlock).toHaveBeenCalledExactlyOnceWith(ME, ANN, 1, 9);
+});
+
 test('a block list whose pages go round in a circle is no list', async () => {
   const { service, ports } = setUp();
   const next: Record<string, string> = { '': 'a', a: 'b', b: 'a' };

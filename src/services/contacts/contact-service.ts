@@ -62,11 +62,16 @@ export function createContactService(ports: ContactServicePorts) {
   const allBlocks = (owner?: Did) =>
     readBlocks(owner ?? '', (cursor) => ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner));
 
-  async function endBlock(peer: Did, owner?: Did): Promise<void> {
-    if (owner) {
+  async function endBlock(peer: Did, owner?: Did, until?: number): Promise<void> {
+    if (owner && until) {
       const isPeer = ({ blockedDid }: { blockedDid: Did }) => didHex(blockedDid) === didHex(peer);
-      const block = (await allBlocks(owner)).find(isPeer);
-      if (block) await ports.notePastBlock(owner, peer, block.createdAt);
+      // Without the list, the block ends all the same. A device that was off then shows what came
+      // during the block.
+      const blocks = await allBlocks(owner).catch(
+        logFailure('[contact] start of a block unknown:'),
+      );
+      const block = blocks?.find(isPeer);
+      if (block) await ports.notePastBlock(owner, peer, block.createdAt, until);
     }
     await ports.removeBlock(peer, owner);
   }
@@ -113,9 +118,17 @@ export function createContactService(ports: ContactServicePorts) {
     pullContacts: (owner: Did, _since = 0): Promise<{ edges: RelationEdge[]; cursor: number }> =>
       ports.listRelations(owner),
 
-    async pushBlock(peer: Did, isBlocked: boolean, owner?: Did): Promise<{ ok: true }> {
-      const change = isBlocked ? ports.putBlock : endBlock;
-      await change(peer, owner);
+    /**
+     * Blocks somebody in the store, or lifts their block. `until` is then the end of the block, which
+     * may be long before this request.
+     */
+    async pushBlock(
+      peer: Did,
+      isBlocked: boolean,
+      owner?: Did,
+      until?: number,
+    ): Promise<{ ok: true }> {
+      await (isBlocked ? ports.putBlock(peer, owner) : endBlock(peer, owner, until));
       if (owner) {
         await notifyBlocks?.(owner).catch(
           logFailure('[contact] 屏蔽名单多端通知失败:', { ownerDid: owner }),

@@ -47,6 +47,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
     wasBlockedAt: (_did: Did, time: number) => time < NOW,
+    endOfBlock: () => Date.now(),
   };
   const repository = {
     openAccountDb: vi.fn(async () => db),
@@ -90,14 +91,14 @@ const CHANGES: [string, Contact[], (store: Store) => unknown, object | undefined
     [contact],
     (store) => store.blockPeer(ANN),
     blocked,
-    [['pushBlock', ANN, true, ME]],
+    [['pushBlock', ANN, true, ME, undefined]],
   ],
   [
     'blocking a stranger',
     [],
     (store) => store.blockPeer(ANN),
     { ...blockedStranger, addedAt: NOW },
-    [['pushBlock', ANN, true, ME]],
+    [['pushBlock', ANN, true, ME, undefined]],
   ],
   ['blocking twice', [blocked], (store) => store.blockPeer(ANN), blocked, []],
   [
@@ -105,14 +106,14 @@ const CHANGES: [string, Contact[], (store: Store) => unknown, object | undefined
     [blocked],
     (store) => store.unblockPeer(ANN),
     { ...contact, prevState: undefined },
-    [['pushBlock', ANN, false, ME]],
+    [['pushBlock', ANN, false, ME, NOW]],
   ],
   [
     'unblocking a stranger',
     [blockedStranger],
     (store) => store.unblockPeer(ANN),
     undefined,
-    [['pushBlock', ANN, false, ME]],
+    [['pushBlock', ANN, false, ME, NOW]],
   ],
   ['unblocking a contact that is not blocked', [contact], (s) => s.unblockPeer(ANN), contact, []],
   [
@@ -310,7 +311,7 @@ test('messages wait until the block list is fresh, however long that takes', asy
   expect(await late).toBe('屏蔽名单同步已因身份切换而取消');
 });
 
-test('a store that can’t be reached is asked less and less often', async () => {
+test('a store that can’t be reached is asked less and less often, but not in the first minute', async () => {
   const { store, server } = await setUp();
   const begun = Date.now();
   const times: number[] = [];
@@ -320,7 +321,7 @@ test('a store that can’t be reached is asked less and less often', async () =>
   });
   store.waitForFreshBlocks(ME).catch(() => {});
   await vi.advanceTimersByTimeAsync(3_600_000);
-  expect(times.slice(0, 3)).toEqual([0, 3000, 9000]);
+  expect(times.filter((ms) => ms < 60_000)).toHaveLength(20);
   expect(Number(times.at(-1)) - Number(times.at(-2))).toBe(20_000);
   store.loadContactsForDid(OTHER);
 });
@@ -353,6 +354,7 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   phone.store.unblockPeer(BEN);
   await vi.runAllTimersAsync();
   expect(JSON.stringify([...phone.kv])).not.toContain('Annie');
+  vi.setSystemTime(NOW + 3_600_000);
 
   const { store, server } = await setUp({ contacts: [...phone.rows.values()], kv: phone.kv });
   server.pushAddContact.mockRejectedValueOnce(offline);
@@ -367,6 +369,8 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   server.pushBlock.mockResolvedValue();
   await store.sendUnsentChanges(ME);
   expect(server.pushAddContact).toHaveBeenLastCalledWith(ME, ANN, 'Annie');
+  // Ben's block ended when the user lifted it, not when the store heard of it.
+  expect(server.pushBlock).toHaveBeenCalledWith(BEN, false, ME, NOW);
   expect(store.withUnsentChanges(ME, [], [])).toEqual({ contacts: [], blocked: [] });
   await vi.runAllTimersAsync();
   expect([...phone.kv.values()]).toEqual([[]]);
@@ -423,7 +427,7 @@ test('what storage still says of an earlier change is out of date', async () => 
   const { store, server } = await setUp({ contacts: [blocked], kv });
   store.unblockPeer(ANN);
   await store.sendUnsentChanges(ME);
-  expect(server.pushBlock.mock.calls).toEqual([[ANN, false, ME]]);
+  expect(server.pushBlock.mock.calls).toEqual([[ANN, false, ME, NOW]]);
 
   await store.discardUnsentChanges(ME);
   expect(kv.size).toBe(0);

@@ -22,9 +22,10 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
   pullBlocks(owner?: Did): Promise<Did[]>;
   pullContacts(owner: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pushAddContact(owner: Did, peer: Did, remark?: string): Promise<unknown>;
-  pushBlock(peer: Did, isBlocked: boolean, owner: Did): Promise<unknown>;
+  pushBlock(peer: Did, isBlocked: boolean, owner: Did, until?: number): Promise<unknown>;
   searchIdentity(query: string): Promise<NameCard[]>;
   wasBlockedAt(peer: Did, time: number): boolean;
+  endOfBlock(): number;
 }
 
 /** The contacts and blocked people of the signed-in identity. */
@@ -51,9 +52,9 @@ export function createContactsStore(repository: Repository, server: ContactServe
     return outbox;
   }
 
-  async function send(owner: Did, { did, change }: UnsentChange): Promise<unknown> {
+  async function send(owner: Did, { did, change, until }: UnsentChange): Promise<unknown> {
     if (change === 'block' || change === 'unblock') {
-      return server.pushBlock(did, change === 'block', owner);
+      return server.pushBlock(did, change === 'block', owner, until);
     }
     // The remark must be saved on this device before it is sent. Otherwise, if the app were killed
     // in between, the next start could replace it on the server with the old one.
@@ -78,10 +79,12 @@ export function createContactsStore(repository: Repository, server: ContactServe
     );
   }
 
-  function tellServer(did: Did, change: UnsentChange['change']): void {
+  function tellServer(did: Did, change: UnsentChange['change'], until?: number): void {
     const owner = list.owner();
     if (!owner) return;
-    outboxOf(owner).add({ did, change }).catch(logFailure('[contacts] 关系边回写失败:'));
+    outboxOf(owner)
+      .add({ did, change, until })
+      .catch(logFailure('[contacts] change not sent to the store:'));
   }
 
   const identities = createContactIdentities(list, server);
@@ -184,7 +187,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
         } else {
           list.drop(known);
         }
-        tellServer(known.did, 'unblock');
+        tellServer(known.did, 'unblock', server.endOfBlock());
       });
     },
 

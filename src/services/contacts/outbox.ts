@@ -1,7 +1,7 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
-import { receivedDid } from '@/lib/received-values';
+import { receivedDid, receivedInteger } from '@/lib/received-values';
 import type { RemoteContact } from './contact-types';
 
 /**
@@ -11,6 +11,11 @@ import type { RemoteContact } from './contact-types';
 export interface UnsentChange {
   did: Did;
   change: (typeof CHANGES)[number];
+  /**
+   * The end of a block that the user has lifted (see `endOfBlock`). Without a connection, the store
+   * hears of it much later, and what was written in between must not be hidden.
+   */
+  until?: number | undefined;
 }
 
 const CHANGES = ['add', 'remark', 'block', 'unblock'] as const;
@@ -86,12 +91,12 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
      * Saves a change to a contact and sends it to the store. Rejects if it couldn't be sent now. It
      * is kept anyway, and sent later.
      */
-    add({ did, change }: UnsentChange): Promise<void> {
+    add({ did, change, until }: UnsentChange): Promise<void> {
       const slot = slotOf({ did, change });
       // If the contact still has to be added to the store, the remark needs no request of its own,
       // because adding the contact also sends it.
       const isNew = change === 'remark' && unsent.get(slot)?.change === 'add';
-      note(slot, { did, change: isNew ? 'add' : change });
+      note(slot, { did, change: isNew ? 'add' : change, until });
       return sendNewest(slot);
     },
 
@@ -155,10 +160,12 @@ const slotOf = ({ did, change }: UnsentChange): string =>
   `${change === 'block' || change === 'unblock' ? 'block' : 'contact'}.${bodyOf(did)}`;
 
 function unsentChangeIn(stored: unknown): UnsentChange[] {
-  const { did: text, change: name } = Object(stored) as Partial<
-    Record<keyof UnsentChange, unknown>
-  >;
+  const {
+    did: text,
+    change: name,
+    until,
+  } = Object(stored) as Partial<Record<keyof UnsentChange, unknown>>;
   const did = receivedDid(text);
   const change = CHANGES.find((each) => each === name);
-  return did && change ? [{ did, change }] : [];
+  return did && change ? [{ did, change, until: receivedInteger(until) }] : [];
 }

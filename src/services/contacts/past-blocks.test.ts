@@ -33,8 +33,8 @@ test.each([
   const { shared, newDevice } = setUp({ other: 'setting' }, row.skewMs);
   const [phone, tablet] = [newDevice(), newDevice()];
   // The request to end the block is repeated after a lost answer.
-  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, BLOCK.from);
-  await phone.notePastBlock(ME, BEN, 0);
+  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, BLOCK.from, phone.endOfBlock());
+  await phone.notePastBlock(ME, BEN, 0, phone.endOfBlock());
   expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: BLOCK.from }] });
 
   await tablet.loadPastBlocks(ME);
@@ -57,6 +57,6 @@ test('unreadable settings stop nothing, and never count for another identity', a
   expect(phone.wasBlockedAt(ANN, 150 * MINUTE)).toBe(false);
 
   shared.blob = null;
-  await phone.notePastBlock(ME, BEN, 1);
+  await phone.notePastBlock(ME, BEN, 1, 2);
   expect(shared.blob).toBeNull();
 });

@@ -16,10 +16,7 @@ const UNSURE_MS = 2 * 60_000;
 interface PastBlock {
   did: DidHex;
   from: number;
-  /**
-   * A little before the end of the block. The phone that ended it knows the stores' time only
-   * roughly, and what was written after the block must not be hidden.
-   */
+  /** See `endOfBlock`. */
   until: number;
 }
 
@@ -52,14 +49,21 @@ export function createPastBlocks(ports: PastBlocksPorts) {
     },
 
     /**
+     * The end of a block that the user lifts now, by the clocks of the stores. It lies a little in
+     * the past: this phone knows the stores' time only roughly, and what was written after the block
+     * must not be hidden.
+     */
+    endOfBlock: (): number =>
+      ports.serverTimeNow() - (ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS),
+
+    /**
      * Call this before the store forgets the block. `from` is the time at which it began. If the
      * store doesn't name that, it is 0: the block isn't noted then, because it would hide everything
      * that was written before it, too.
      */
-    async notePastBlock(owner: Did, peer: Did, from: number): Promise<void> {
+    async notePastBlock(owner: Did, peer: Did, from: number, until: number): Promise<void> {
       if (from === 0) return;
-      const margin = ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS;
-      const past = { did: didHex(peer), from, until: ports.serverTimeNow() - margin };
+      const past = { did: didHex(peer), from, until };
       const isOther = ({ did, from: other }: PastBlock) => did !== past.did || other !== from;
       await ports
         .updateAccountSettings(owner, ({ blob, canEncrypt }) => {
@@ -88,7 +92,7 @@ function blocksIn({ pastBlocks }: SettingsBlob): PastBlock[] {
   });
 }
 
-export const { loadPastBlocks, notePastBlock, wasBlockedAt } = createPastBlocks({
+export const { loadPastBlocks, endOfBlock, notePastBlock, wasBlockedAt } = createPastBlocks({
   ...accountSettings,
   ...{ serverTimeNow, clockSkewMs },
 });
