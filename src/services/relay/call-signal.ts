@@ -79,6 +79,9 @@ export const CALL_SIGNAL_TAG = {
 
 const MEETING_ID_BYTES = 16;
 
+/** The longest signal that is read. Invites, the longest ones of this app, have some 500 bytes. */
+const MOST_BYTES = 4096;
+
 /**
  * The length of the meeting's id in the record of an ended call, where the id is text. In signals
  * it has 16 bytes.
@@ -208,6 +211,11 @@ export function decodeCallSignal(messageType: number, payload: Uint8Array): Call
       const text = `收到本端不认识的呼叫类型 message_type=${messageType}`;
       console.warn(`[call-signal] ${text},已忽略(可能是上游新增)`);
     }
+    return undefined;
+  }
+
+  if (payload.length > MOST_BYTES) {
+    console.warn(`[call-signal] message_type=${messageType} ignored: ${payload.length} bytes`);
     return undefined;
   }
 

@@ -3,9 +3,9 @@ import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
-import { createTaskLimit } from '@/lib/task-limit';
 import { pause } from '@/lib/wait';
 import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
+import type { takeServerCheck } from '@/services/call/signals/server-checks';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
@@ -16,7 +16,7 @@ import {
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import { goOn, logConnectStage } from './call-log';
-import { CHECKED_AT_ONCE, DEFAULT_RING_TIMEOUT_MS } from './call-manager-limits';
+import { DEFAULT_RING_TIMEOUT_MS } from './call-manager-limits';
 import type { CallEndRecord, CallMediaPort, CallMediaType } from './call-manager-types';
 import type { CallMedia } from './call-media';
 import type { CallQueue } from './call-queue';
@@ -43,6 +43,7 @@ interface AdmissionPorts {
   /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
+  takeServerCheck: typeof takeServerCheck;
 }
 
 /** The fields that every valid invite has. */
@@ -80,7 +81,6 @@ const STANDBY_AFTER_MS = 600;
 export function createAdmission(ports: AdmissionPorts) {
   const { selfDid, call, queue, timers, callMedia, records, media, meetings, recovery } = ports;
   const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
-  const checks = createTaskLimit(CHECKED_AT_ONCE);
 
   function refuse(
     { meetingId, caller, mediaType }: Invite,
@@ -231,7 +231,7 @@ export function createAdmission(ports: AdmissionPorts) {
     const { caller, mediaType, apiUrl, peerId, instanceId, window } = invite;
     const deadlineMs = Number(window.deadlineMs);
     if (serverTimeNow() > deadlineMs) return refuse(invite, { result: 'missed' }, deadlineMs);
-    const endCheck = checks.take(caller);
+    const endCheck = ports.takeServerCheck(caller);
     if (!endCheck) return refuse(invite, { result: 'missed' });
     try {
       await recovery.track({
@@ -262,6 +262,7 @@ function readInvite({ peerDid, mediaType = 'audio', signal }: InboundCallSignal)
   if (!sfuApiUrl || !sfuPeerId || !instanceId || !inviteWindow || !mms) return null;
   const { inviteId, startedAtMs, deadlineMs } = inviteWindow;
   const isSound =
+    instanceId.length === ID_BYTES &&
     mms.length === SECRET_BYTES &&
     inviteId.length === ID_BYTES &&
     deadlineMs - startedAtMs === BigInt(DEFAULT_RING_TIMEOUT_MS);

@@ -56,7 +56,17 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
     record: writeObserved,
     send: calls.terminal,
     recover: join.recover,
+    trusts(caller) {
+      checkLoaded();
+      return contacts.isContact(caller) && !contacts.isBlocked(caller);
+    },
   });
+
+  function checkLoaded(): void {
+    if (!contacts.contactsLoadedFor(self.did) || !privacyPrefs.privacyPrefsLoadedFor(self.did)) {
+      throw new Error('call record privacy context not loaded');
+    }
+  }
 
   /**
    * Writes a call to the chat history. An incoming call is written only if the peer may call the
@@ -73,9 +83,7 @@ export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
   }
 
   function isCredible({ peerDid: peer, direction, ts }: CallEndRecord): boolean {
-    if (!contacts.contactsLoadedFor(self.did) || !privacyPrefs.privacyPrefsLoadedFor(self.did)) {
-      throw new Error('call record privacy context not loaded');
-    }
+    checkLoaded();
     const { whoCanCall, callAllowlist } = privacyPrefs.getPrivacyPrefsSnapshot();
     const verdict = callGateVerdict({
       blocked: contacts.isBlocked(peer, ts),

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { canonicalDid } from '@/lib/did';
+import { canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import {
   CallMediaType,
@@ -69,6 +69,7 @@ async function setUp(stored: unknown = null) {
     ended: vi.fn(async () => {}),
     record: vi.fn(async () => {}),
     send: vi.fn(async () => 1),
+    trusts: (caller: Did) => caller === BEN,
     recover: vi.fn(async (): Promise<Snapshot> => {
       throw new Error('unreachable');
     }),
@@ -250,6 +251,35 @@ test.each<[string, Partial<CallRecoveryContext>, Partial<Snapshot> | null, strin
   if (seen) recover.mockResolvedValue(ended(seen));
   await flush();
   expect(record.mock.calls).toEqual(result ? [recorded(result)] : []);
+});
+
+const STRANGERS = { callerDid: CEM, peerDid: CEM };
+
+test.each<[string, Partial<CallRecoveryContext>, number, string]>([
+  ['never, if the phone only rang', { ...STRANGERS, participant: false }, 0, 'missed'],
+  ['for a minute, if the user has accepted', { ...STRANGERS, connectedAtMs: 1 }, 3, 'answered'],
+])('a stranger’s silent server is asked %s', async (_, context, times, result) => {
+  const entry = { context: contextOf(context), pendingSend: false, sendAfter: 0 };
+  const { recover, record, flush, clock } = await setUp([entry]);
+  for (; clock.now < START + 200_000; clock.now += 20_000) await flush();
+  expect(recover).toHaveBeenCalledTimes(times);
+  expect(record).toHaveBeenLastCalledWith(...recorded(result));
+});
+
+test('of calls that others cause, only so many are kept, and none without an end', async () => {
+  const instanceId = [1, 2, 3];
+  const endless = { context: contextOf({ instanceId }), pendingSend: false, sendAfter: 0 };
+  const { track, flush, recover, disk } = await setUp([endless]);
+  await flush();
+  expect(recover).not.toHaveBeenCalled();
+
+  await track(contextOf());
+  for (let n = 0; n < 200; n += 1) {
+    const meetingId = `${n}`.padStart(22, 'a');
+    await track(contextOf({ ...STRANGERS, meetingId, participant: false }));
+  }
+  expect(disk.entries).toHaveLength(101);
+  expect(disk.entries).toContainEqual(expect.objectContaining({ context: contextOf() }));
 });
 
 test('a call that rings again after a restart is not asked about', async () => {

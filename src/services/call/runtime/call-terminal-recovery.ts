@@ -16,6 +16,8 @@ import { createRecoveryWitnesses } from './recovery-witnesses';
 const KEPT_AFTER_SETTLING_MS = 120_000;
 /** An older call counts as over, even if its media server says otherwise or can't be reached. */
 const LONGEST_CALL_MS = 24 * 3600_000;
+/** How long after the app's start the media servers of strangers are asked. */
+const STRANGERS_ASKED_MS = 60_000;
 /** The errors if the peer has no device, or has deactivated the identity. */
 const UNREACHABLE = ['ERR_NO_DEVICES', 'ERR_DID_REVOKED'];
 
@@ -28,6 +30,8 @@ interface CallTerminalRecoveryPorts extends RecoveryJournalPorts {
   record(draft: CallEndRecord, observation: TerminalObservation): Promise<void>;
   /** Sends the peer how the call ended. */
   send(peer: Did, terminal: CallTerminal): Promise<unknown>;
+  /** Whether this caller is a contact and not blocked. Fails while that isn't known yet. */
+  trusts(caller: Did): boolean;
   /** Asks the media server how the meeting ended. */
   recover(context: CallRecoveryContext): Promise<Snapshot>;
 }
@@ -48,6 +52,7 @@ export type CallTerminalRecovery = ReturnType<typeof createCallTerminalRecovery>
  */
 export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   const { selfDid, now } = ports;
+  const startedAt = now();
   const journal = createRecoveryJournal(ports);
   const { entries, recovering, isStopped } = journal;
   const { snapshot, local, receive } = createRecoveryWitnesses(journal, ports);
@@ -55,10 +60,19 @@ export function createCallTerminalRecovery(ports: CallTerminalRecoveryPorts) {
   /** Reports of how a call has ended that are already shown in the chat. */
   const recorded = new WeakSet<TerminalObservation>();
 
+  /**
+   * Whoever calls chooses the media server. A stranger's may learn when and where the app runs only
+   * if the user has accepted the call, and not for long.
+   */
+  const mayAsk = ({ callerDid, participant }: CallRecoveryContext): boolean =>
+    callerDid === selfDid ||
+    (participant && now() - startedAt < STRANGERS_ASKED_MS) ||
+    ports.trusts(callerDid);
+
   /** Finds out how a call from before the restart ended. Running calls are checked again later. */
   async function findEnd(entry: CallRecoveryEntry): Promise<void> {
     const { meetingId, apiUrl, callerDid } = entry.context;
-    if (apiUrl) {
+    if (apiUrl && mayAsk(entry.context)) {
       const isLongAgo = now() - entry.context.lastObservedMs > LONGEST_CALL_MS;
       const seen = await ports.recover(entry.context).catch((error) => {
         if (isLongAgo) return null;

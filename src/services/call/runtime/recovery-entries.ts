@@ -3,6 +3,7 @@ import { logFailure } from '@/lib/errors';
 import type { CallMediaType } from '@/services/call/manager/call-manager-types';
 import { type TerminalObservation, validTerminal } from '@/services/chat/call-terminal';
 import { CallTerminal } from '@/services/wire/gen/signal-v1-meeting';
+import { canEnd } from './recovery-terminals';
 
 /**
  * What this device has noted about a call, to find out later how it ended. Times are server time in
@@ -69,8 +70,7 @@ export const readEntries = (stored: unknown): CallRecoveryEntry[] =>
   });
 
 function readEntry({ observation, ...entry }: CallRecoveryEntry): CallRecoveryEntry {
-  const { meetingId, peerDid, instanceId } = entry.context;
-  if (!meetingId || !peerDid || !Array.isArray(instanceId)) throw new Error('incomplete context');
+  if (!entry.context.peerDid || !canEnd(entry.context)) throw new Error('unusable context');
   if (!observation) return entry;
   const terminal = CallTerminal.fromJSON(observation.terminal);
   if (!validTerminal(terminal)) throw new Error('invalid terminal');

@@ -7,6 +7,12 @@ import {
   storedEntry,
 } from './recovery-entries';
 
+/**
+ * How many calls are stored in which this device takes no part. Anybody can cause such calls, as
+ * many as they like.
+ */
+const MOST_OF_OTHERS = 100;
+
 export interface RecoveryJournalPorts {
   load(): Promise<unknown>;
   save(entries: readonly object[]): Promise<void>;
@@ -35,6 +41,15 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     isSaved = true;
   }
 
+  /** Adds a call. If there are too many, forgets one whose end is already told, or else the oldest. */
+  function put(entry: CallRecoveryEntry): void {
+    entries.set(entry.context.meetingId, entry);
+    const ofOthers = [...entries.values()].filter(({ context }) => !context.participant);
+    if (ofOthers.length <= MOST_OF_OTHERS) return;
+    const left = ofOthers.find(({ settledAt }) => settledAt !== undefined) ?? ofOthers[0];
+    entries.delete(left?.context.meetingId ?? '');
+  }
+
   /** Changes the entry of a call. Does nothing if the call isn't in the journal, or after `stop`. */
   const change = (
     meetingId: string,
@@ -47,6 +62,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
 
   return {
     entries,
+    put,
     recovering,
     inTurn,
     change,
@@ -56,9 +72,8 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     /** Loads the calls that an earlier run of the app has saved. */
     async load(): Promise<void> {
       for (const entry of readEntries(await ports.load())) {
-        const { meetingId } = entry.context;
-        entries.set(meetingId, entry);
-        if (!entry.observation) recovering.add(meetingId);
+        put(entry);
+        if (!entry.observation) recovering.add(entry.context.meetingId);
       }
     },
 
@@ -68,7 +83,7 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
         const { meetingId } = context;
         const entry = entries.get(meetingId);
         if (isStopped || entry?.observation) return;
-        entries.set(meetingId, { ...entry, context, pendingSend: false, sendAfter: 0 });
+        put({ ...entry, context, pendingSend: false, sendAfter: 0 });
         // The call is running, so it must not be treated as one that ended while the app was
         // closed.
         recovering.delete(meetingId);

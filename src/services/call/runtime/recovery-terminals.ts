@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import type { CallEndRecord, CallEndResult } from '@/services/call/manager/call-manager-types';
+import { validTerminal } from '@/services/chat/call-terminal';
 import {
   CallMediaType,
   CallResult,
@@ -85,6 +86,15 @@ export const terminalFromRecord = (
     result: RESULTS.get(result) ?? CallResult.CALL_RESULT_FAILED,
     source: TerminalSource.TERMINAL_SOURCE_LOCAL,
   });
+
+/**
+ * Whether this device can note an end of the call by itself. If it can't, the call would stay
+ * unfinished for ever.
+ */
+export function canEnd(context: CallRecoveryContext): boolean {
+  const ts = Math.max(context.connectedAtMs, context.lastObservedMs);
+  return validTerminal(terminalFromRecord(context, { ts, result: 'missed' }));
+}
 
 /**
  * A call counts as answered only if the two people could hear each other. The server merely knows

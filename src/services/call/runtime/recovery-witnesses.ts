@@ -162,7 +162,7 @@ export function createRecoveryWitnesses(
         const context = contextOf(peer, terminal, now());
         const untold = { context, pendingSend: false, sendAfter: 0 };
         const entry: CallRecoveryEntry = journal.entries.get(meetingId) ?? untold;
-        journal.entries.set(meetingId, entry);
+        journal.put(entry);
         if (notificationRef) entry.notificationRef = notificationRef;
         await observe(entry, { origin: 'peer', terminal }, false);
         journal.recovering.delete(meetingId);
