@@ -18,7 +18,11 @@ import type { CallMachinery, CallRuntimeHost, CallStorePorts } from './call-stor
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 300_000;
 
-interface CallBindingPorts extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'loadMachinery'> {
+interface CallBindingPorts
+  extends Pick<
+    CallStorePorts,
+    'foreground' | 'prompt' | 'loadMachinery' | 'isBlocked' | 'subscribeContacts'
+  > {
   state: CallStoreState;
   devices: CallDevices;
   camera: CallCamera;
@@ -59,6 +63,13 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     state.replaceMachines(null);
   }
 
+  /** Declines a ringing call when the user blocks its caller. */
+  function declineBlocked(): void {
+    const { phase, meetingId, peerDid } = state.get().call;
+    if (phase !== 'ringing' || !ports.isBlocked(peerDid)) return;
+    state.machines()?.manager.reject(meetingId).catch(logFailure('[call] not declined:'));
+  }
+
   function install(
     { managerDeps, deviceDeps, peerWatch, peerLinkWatch }: CallRuntime,
     { createCallManager }: CallMachinery,
@@ -75,6 +86,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     const ends = [
       manager.onStateChange(effects.follow),
       controller.onChange((next) => state.patch({ devices: next })),
+      ports.subscribeContacts(declineBlocked),
     ];
     stopListening = () => {
       for (const end of ends) end();

@@ -63,6 +63,7 @@ export interface CallStorePorts {
   door: Pick<DeviceDoor, 'userJoins' | 'userTurnsOn' | 'turnOff' | 'leave'>;
   redialThrottle: Pick<RedialThrottle, 'check' | 'note'>;
   isBlocked(did: Did): boolean;
+  subscribeContacts(listener: () => void): () => void;
   /** The name for notifications. Empty if the user doesn't want names in them. */
   nameOf(did: Did): Promise<string>;
   ringPrefs(): Promise<RingPrefs>;

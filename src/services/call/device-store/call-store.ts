@@ -9,7 +9,7 @@ import { redialThrottle } from '@/services/call/view/redial-throttle';
 import * as permissions from '@/services/call-media/call-permissions';
 import { deviceDoor } from '@/services/call-media/device-door';
 import { personDisplayName } from '@/services/contacts/peer-profiles';
-import { isBlocked } from '@/state/contacts';
+import { isBlocked, subscribe as subscribeContacts } from '@/state/contacts';
 import { callNetworkText } from './call-network-text';
 import type { CallStoreView } from './call-store-state';
 import { createCallStore } from './create-call-store';
@@ -22,6 +22,7 @@ const store = createCallStore({
   door: deviceDoor,
   redialThrottle,
   isBlocked,
+  subscribeContacts,
   async nameOf(did) {
     const prefs = import('@/state/notify-prefs');
     const isHidden = await prefs.then(({ hidesNames }) => hidesNames()).catch(() => true);

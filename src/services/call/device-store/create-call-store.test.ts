@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
+import { createListeners } from '@/lib/listeners';
 import { createSnapshot } from '@/lib/snapshot';
 import type { CallManager } from '@/services/call/call-manager';
 import {
@@ -79,9 +80,11 @@ async function setUp() {
   );
   const hints = createIncomingCallHints();
   const isBlocked = vi.fn(() => false);
+  const contacts = createListeners('');
   const door = createDeviceDoor({} as never);
   const store = createCallStore({
     ...{ foreground, permissions, ringPrefs, hints, isBlocked, door },
+    subscribeContacts: contacts.add,
     prompt: { askCallPermissionSettings, cancelCallPermissionSettings },
     redialThrottle: createRedialThrottle(),
     nameOf: async () => 'Ann',
@@ -119,6 +122,7 @@ async function setUp() {
     ...{ store, actions: store.callActions, hosts, manager, media, buildCallRuntime },
     isCurrentDevice,
     ...{ foreground, permissions, ringPrefs, hints, isBlocked, door, change, end, settle },
+    contacts,
   };
 }
 
@@ -227,6 +231,16 @@ test('a call that ends while its microphone starts leaves nothing running', asyn
   await settle();
   expect(media.setMicrophoneEnabled.mock.lastCall).toEqual([false]);
   expect(foreground.begin).not.toHaveBeenCalled();
+});
+
+test('a call stops ringing when the user blocks the caller', async () => {
+  const { contacts, isBlocked, manager, change } = await setUp();
+  change(RINGING);
+  contacts.tell();
+  expect(manager.reject).not.toHaveBeenCalled();
+  isBlocked.mockReturnValue(true);
+  contacts.tell();
+  expect(manager.reject).toHaveBeenCalledOnce();
 });
 
 test('calling somebody needs a free line, their consent and some patience', async () => {

@@ -48,6 +48,8 @@ export function createCallStore(ports: CallStorePorts) {
     foreground,
     prompt,
     loadMachinery: ports.loadMachinery,
+    isBlocked: ports.isBlocked,
+    subscribeContacts: ports.subscribeContacts,
   });
 
   return {

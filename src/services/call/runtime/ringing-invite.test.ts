@@ -22,12 +22,12 @@ function setUp(kind: Kind) {
         remove: async (key) => void stored.delete(key),
       },
     });
-  const inviteTo = (meetingId: string) => ({
+  const inviteTo = (meetingId: string, deadlineMs = 60_000n) => ({
     ...{ type: kind, mediaType: 'video' as const, fromSelf: false },
     ...{ peerDid: canonicalDid('b'.repeat(32)), notificationRef: 'ref' },
     signal: {
       ...{ meetingId, ts: 5, mms: new Uint8Array(32).fill(7) },
-      inviteWindow: InviteWindow.fromPartial({ deadlineMs: 60_000n }),
+      inviteWindow: InviteWindow.fromPartial({ deadlineMs }),
     },
   });
   return { clock, start, inviteTo };
@@ -47,7 +47,8 @@ test.each<Kind>(['call.invite', 'call.group_invite'])(
 
     ringing.forget(FIRST);
     expect(await start().restore()).toBeNull();
-    ringing.keep(inviteTo(SECOND));
+    // The deadline that the inviter names may be years away.
+    ringing.keep(inviteTo(SECOND, 10n ** 12n));
     clock.now = 60_001;
     expect(await start().restore()).toBeNull();
   },

@@ -3,6 +3,7 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
+import { DEFAULT_RING_TIMEOUT_MS } from '@/services/call/manager/call-manager-limits';
 import { bindCallRefLinkAccount, linkCallRef } from '@/services/call/signals/call-ref-links';
 import { decodeCallSignal, encodeCallSignal, messageTypeFor } from '@/services/relay/call-signal';
 
@@ -44,17 +45,19 @@ export type RingingInvite = ReturnType<typeof createRingingInvite>;
 export function createRingingInvite({ kind, owner, storage, mayRing, now }: RingingInvitePorts) {
   const key = `${KEYS[kind]}.${bodyOf(owner)}`;
   const inTurn = createQueue();
-  /** The stored invite. A second call doesn't ring, so its invite must not replace this one. */
-  let kept: { meetingId: string; deadlineMs: number } | null = null;
+  /**
+   * The stored invite, and until when it may ring. A second call doesn't ring, so its invite must
+   * not replace this one.
+   */
+  let kept: { meetingId: string; until: number } | null = null;
 
   /** Reads a stored invite. Returns null if it can't be answered any more. */
-  function read(text: string): CallSignalEvent | null {
-    const { payload, ...event } = JSON.parse(text);
+  function read(text: string): { invite: CallSignalEvent; until: number } | null {
+    const { payload, until, ...event } = JSON.parse(text);
     const messageType = messageTypeFor(kind, event.mediaType) ?? 0;
     const decoded = decodeCallSignal(messageType, hexToBytes(payload));
-    const deadlineMs = decoded?.signal.inviteWindow?.deadlineMs ?? 0n;
-    return decoded && now() <= Number(deadlineMs)
-      ? { ...event, ...decoded, fromSelf: false }
+    return decoded && now() <= until
+      ? { invite: { ...event, ...decoded, fromSelf: false }, until }
       : null;
   }
 
@@ -63,11 +66,13 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
     keep({ type, fromSelf, signal, ...event }: CallSignalEvent): void {
       const { meetingId, inviteWindow } = signal;
       if (type !== kind || fromSelf || !inviteWindow) return;
-      if ((kept && now() <= kept.deadlineMs) || mayRing?.(event.peerDid) === false) return;
-      kept = { meetingId, deadlineMs: Number(inviteWindow.deadlineMs) };
+      if ((kept && now() <= kept.until) || mayRing?.(event.peerDid) === false) return;
+      // The inviter chooses the deadline, and could make the phone ring at each start for years.
+      const until = Math.min(Number(inviteWindow.deadlineMs), now() + DEFAULT_RING_TIMEOUT_MS);
+      kept = { meetingId, until };
       const save = () => {
         const payload = bytesToHex(encodeCallSignal(signal));
-        return storage.set(key, JSON.stringify({ ...event, payload }));
+        return storage.set(key, JSON.stringify({ ...event, payload, until }));
       };
       inTurn(save).catch(logFailure('[call] ringing invite not kept:'));
     },
@@ -87,15 +92,16 @@ export function createRingingInvite({ kind, owner, storage, mayRing, now }: Ring
      * stored until `forget`, because the app may end again before the invite rings.
      */
     async restore(): Promise<CallSignalEvent | null> {
-      const invite = await inTurn(async () => {
+      const restored = await inTurn(async () => {
         const text = await storage.get(key);
         const stored = text ? read(text) : null;
         if (text && !stored) await storage.remove(key);
         return stored;
       });
-      if (!invite) return null;
-      const { meetingId, inviteWindow } = invite.signal;
-      kept ??= { meetingId, deadlineMs: Number(inviteWindow?.deadlineMs) };
+      if (!restored) return null;
+      const { invite, until } = restored;
+      const { meetingId } = invite.signal;
+      kept ??= { meetingId, until };
       // The earlier run's notification may still be shown. It is linked with its meeting again, so
       // that its buttons work.
       bindCallRefLinkAccount(owner);

@@ -20,6 +20,7 @@ export interface InviteCheckPorts {
   admissions: Pick<typeof Admissions, 'conferenceAdmissionConsumed' | 'consumeConferenceAdmission'>;
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   isBlocked(did: Did): boolean;
+  subscribeContacts(listener: () => void): () => void;
   /** Whether the user's settings allow this person to call. */
   mayCall(account: Did, did: Did): Promise<boolean>;
   isMyGroup(groupId: string): boolean;

@@ -3,8 +3,10 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { bodyOf, canonicalDid, type Did } from '@/lib/did';
+import { createListeners } from '@/lib/listeners';
 import { NOBODY } from '@/lib/received-values';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
+import { createServerChecks } from '@/services/call/signals/create-server-checks';
 import { createIncomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { createMeetingAnswers } from '@/services/call/signals/meeting-answers';
 import { createConferenceStore } from '@/services/conference/conference-store';
@@ -123,6 +125,7 @@ async function setUp({ wasReloaded = true } = {}) {
   const makeWayForMeeting = vi.fn(async () => {});
   const resumeMeeting = vi.fn<UnfinishedMeeting['resumeMeeting']>(async () => {});
   const isBlocked = vi.fn((_did: string) => false);
+  const contacts = createListeners('');
   const people = { mayCall: true, isMyGroup: true, isPrivate: false, isUnasked: false };
   const members: Parameters<typeof memberIn>[0][number][] = [];
   const refreshGroup = vi.fn(async () => {});
@@ -136,6 +139,8 @@ async function setUp({ wasReloaded = true } = {}) {
   const ringing = new Map<string, CallSignalEvent>();
   const invites = createConferenceInvites({
     ...{ admissions, conference, control, hints, isBlocked, sessions, wasReloaded },
+    subscribeContacts: contacts.add,
+    ...createServerChecks(() => false),
     mayCall: async () => people.mayCall,
     isMyGroup: (groupId) => groupId !== '' && people.isMyGroup,
     isPrivateGroup: async () => people.isPrivate,
@@ -193,6 +198,10 @@ async function setUp({ wasReloaded = true } = {}) {
     ...{ isBlocked, makeWayForMeeting, members, people, refreshGroup, resumeMeeting },
     ...{ receive, ringing, see, sessions, stored, withdrawn },
     isListening: () => listener !== null,
+    block(did: Did): void {
+      isBlocked.mockImplementation((other) => other === did);
+      contacts.tell();
+    },
   };
 }
 
@@ -229,6 +238,16 @@ test('an invite rings for a minute, whatever its server says', async () => {
   expect(phone.pendingInvite()).not.toBeNull();
   vi.advanceTimersByTime(60_001);
   expect(phone.pendingInvite()).toBeNull();
+});
+
+test('an invite stops ringing when the user blocks the inviter', async () => {
+  const phone = await setUp();
+  await phone.receive(meet('first'));
+  phone.block(HOST);
+  expect(phone.pendingInvite()).not.toBeNull();
+  phone.block(ANN);
+  expect(phone.pendingInvite()).toBeNull();
+  expect(phone.ringing.size).toBe(0);
 });
 
 type Phone = Awaited<ReturnType<typeof setUp>>;

@@ -6,13 +6,14 @@ import { createRingingInvite } from '@/services/call/runtime/ringing-invite';
 import { sameCallRef } from '@/services/call/signals/call-ref-links';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import * as answers from '@/services/call/signals/meeting-answers';
+import { takeServerCheck } from '@/services/call/signals/server-checks';
 import { groupNameIn } from '@/services/chat/view/group-name';
 import * as control from '@/services/conference/conference-control';
 import * as conference from '@/services/conference/conference-store';
 import * as sessions from '@/services/conference/sessions/conference-sessions';
 import { isUnaskedGroup } from '@/services/groups/normal/unasked-groups';
 import * as chats from '@/state/chats';
-import { isBlocked } from '@/state/contacts';
+import { isBlocked, subscribe as subscribeContacts } from '@/state/contacts';
 import { getGroupMembers, getMyGroup } from '@/state/groups';
 import { mayCall } from '@/state/may-call';
 import { secureGet, secureRemove, secureSet } from '@/state/persist';
@@ -37,6 +38,8 @@ export const {
   ...{ admissions, answers, conference, control, sessions, sameCallRef, serverTimeNow },
   hints: incomingCallHints,
   isBlocked,
+  subscribeContacts,
+  takeServerCheck,
   mayCall,
   isMyGroup: (groupId) => getMyGroup(groupId) !== undefined,
   isUnaskedGroup,

@@ -1,10 +1,9 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { createTaskLimit } from '@/lib/task-limit';
 import { pause } from '@/lib/wait';
-import { CHECKED_AT_ONCE } from '@/services/call/manager/call-manager-limits';
 import type { CallSignalEvent, RingingInvite } from '@/services/call/runtime/ringing-invite';
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import type { takeServerCheck } from '@/services/call/signals/server-checks';
 import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
 import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
@@ -31,6 +30,7 @@ const GONE: readonly unknown[] = [
 const GROUPS_MS = 3000;
 
 export interface InviteIntakePorts extends InviteCheckPorts {
+  takeServerCheck: typeof takeServerCheck;
   sessions: Pick<typeof ConferenceSessions, 'closeConferenceSession' | 'openConferenceSession'>;
   loadIngress(): Promise<{
     callEventIngress: Pick<typeof callEventIngress, 'noteVerifiedGroupInvite'>;
@@ -54,7 +54,6 @@ export type PendingInviteIntake = ReturnType<typeof createPendingInviteIntake>;
 export function createPendingInviteIntake(state: PendingInviteState, ports: InviteIntakePorts) {
   const { admissions, conference, sessions } = ports;
   const checks = createInviteChecks(state, ports);
-  const serverChecks = createTaskLimit(CHECKED_AT_ONCE);
   /** The invites that are being checked with their media servers. */
   const arriving = new Set<Arrival>();
   let isReceiving = false;
@@ -163,9 +162,7 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
     if (state.account() !== account || !isReceiving) return skip(invite, 'account-changed');
     if (isRefused(arrival, callRefusal)) return;
 
-    // Limits how many invites from one person are checked with media servers at once. Servers that
-    // never answer would otherwise use up all connections.
-    const endCheck = serverChecks.take(inviterDid);
+    const endCheck = ports.takeServerCheck(inviterDid);
     if (!endCheck) return skip(invite, 'too-many-at-once');
     arriving.add(arrival);
     try {
