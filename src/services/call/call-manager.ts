@@ -16,6 +16,7 @@ import { createDial } from './manager/dial';
 import { createFinishCall, type FinishCall } from './manager/finish-call';
 import { createLocalEnd } from './manager/local-end';
 import type { CallTerminalRecovery } from './runtime/call-terminal-recovery';
+import type { takeServerCheck } from './signals/server-checks';
 import type { SignalingClient } from './signals/signaling-client';
 import { createStallMonitor } from './stall-monitor';
 
@@ -48,6 +49,7 @@ export interface CallManagerPorts {
    * and that call's invite hasn't arrived yet.
    */
   hasAcceptedAnother(caller: Did): boolean;
+  takeServerCheck: typeof takeServerCheck;
 }
 
 export type CallManager = ReturnType<typeof createCallManager>;
@@ -135,6 +137,7 @@ export function createCallManager(ports: CallManagerPorts) {
     isInMeeting,
     knowsMeeting: ports.knowsMeeting,
     hasAcceptedAnother: ports.hasAcceptedAnother,
+    takeServerCheck: ports.takeServerCheck,
   });
   const events = createCallEvents({
     deviceId,

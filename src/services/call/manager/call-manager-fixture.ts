@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid } from '@/lib/did';
 import { createCallManager } from '@/services/call/call-manager';
+import { createServerChecks } from '@/services/call/signals/create-server-checks';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import {
   type InviteWindow,
@@ -129,6 +130,7 @@ export function setUpManager() {
     isInMeeting: () => state.isInMeeting,
     knowsMeeting: (meetingId) => state.knownMeeting === meetingId,
     hasAcceptedAnother: () => state.hasAcceptedAnother,
+    ...createServerChecks(() => true),
   });
   manager.onStateChange(({ phase }) => {
     if (phases.at(-1) !== phase) phases.push(phase);

@@ -59,10 +59,3 @@ export function unreachableReason(error: unknown): string | undefined {
     ? SFU_UNREACHABLE_REASON
     : undefined;
 }
-
-/**
- * How many invites of one caller are checked at once. Each check needs a connection to a server
- * that the caller has chosen. If that server never answers, hundreds of invites would use up all
- * connections that a browser allows, and nobody else's call could ring.
- */
-export const CHECKED_AT_ONCE = 3;

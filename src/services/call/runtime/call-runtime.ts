@@ -3,6 +3,7 @@ import { onPageEnd } from '@/platform/page-end';
 import { callForeground } from '@/services/call/ringing/call-foreground';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { takeServerCheck } from '@/services/call/signals/server-checks';
 import * as permissions from '@/services/call-media/call-permissions';
 import { createCallRecordWriter } from '@/services/call-media/call-record-writer';
 import { liveKitClient } from '@/services/call-media/media-client';
@@ -53,5 +54,6 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
       const isAwaited = action?.kind === 'accept' && !action.redeemed;
       return isAwaited && !!callerDid && bodyOf(callerDid) !== bodyOf(caller);
     }),
+  takeServerCheck,
   onPageEnd,
 });

@@ -8,6 +8,7 @@ import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
+import type { takeServerCheck } from '@/services/call/signals/server-checks';
 import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
 import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
 import {
@@ -49,6 +50,7 @@ interface CallRuntimePorts
   /** Whether this device has joined the group meeting with this id, or was invited to it. */
   knowsMeeting(meetingId: string): boolean;
   hasAcceptedAnother(caller: Did): boolean;
+  takeServerCheck: typeof takeServerCheck;
   onPageEnd: typeof onPageEnd;
 }
 
@@ -211,7 +213,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       );
 
       const { prewarmer, permissions, foreground } = ports;
-      const { isInMeeting, knowsMeeting, hasAcceptedAnother } = ports;
+      const { isInMeeting, knowsMeeting, hasAcceptedAnother, takeServerCheck } = ports;
       return {
         managerDeps: {
           selfDid,
@@ -237,6 +239,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
           isInMeeting,
           knowsMeeting,
           hasAcceptedAnother,
+          takeServerCheck,
         },
         deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),
         ...watches,
