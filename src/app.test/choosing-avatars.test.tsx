@@ -24,17 +24,11 @@ async function photo(): Promise<File> {
   return new File([await canvas.convertToBlob()], 'a.png', { type: 'image/png' });
 }
 
-test.each<[string, ComponentType, string, string, string]>([
-  ['one’s own', ProfileScreen, '/profile', '更换头像', '拍照'],
-  [
-    'a new private group’s',
-    GroupNewMetaScreen,
-    '/group-new-meta?priv=1',
-    '点击设置群头像',
-    '从相册中选择',
-  ],
+test.each<[string, ComponentType, string, string]>([
+  ['one’s own', ProfileScreen, '/profile', '更换头像'],
+  ['a new private group’s', GroupNewMetaScreen, '/group-new-meta?priv=1', '点击设置群头像'],
 ])('a file that can’t be drawn doesn’t become %s picture, a photo does', async (...row) => {
-  const [, Screen, address, opener, way] = row;
+  const [, Screen, address, opener] = row;
   const screen = await openRoute(Screen, address);
   const button = (name: string) => screen.getByRole('button', { name, exact: true });
   const chosen = () => button(opener).element().querySelector('img[src^="blob:"]');
@@ -50,7 +44,7 @@ test.each<[string, ComponentType, string, string, string]>([
       this.dispatchEvent(new Event('change'));
     });
     await button(opener).click();
-    await button(way).click();
+    await button('从相册中选择').click();
   }
 
   await choose(DRAWING);

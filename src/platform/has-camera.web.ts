@@ -16,3 +16,6 @@ export const hasCamera: typeof Phones.hasCamera = async () => {
     return (error as DOMException).name !== 'NotFoundError';
   }
 };
+
+// Only browsers that can open a camera for a file's input know this property.
+export const HAS_CAMERA_APP: typeof Phones.HAS_CAMERA_APP = 'capture' in HTMLInputElement.prototype;

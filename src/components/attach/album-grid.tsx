@@ -7,6 +7,7 @@ import { Spinner } from '@/components/ui/spinner';
 import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
+import { HAS_CAMERA_APP } from '@/platform/has-camera';
 import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library';
 import { ALBUM_MAX } from '@/services/chat/codecs/media-limits';
 import { C, R } from '@/theme/tokens';
@@ -20,7 +21,10 @@ type Item = 'camera' | 'choose' | MediaAsset;
 /**
  * Browsers can't list the user's pictures, so the grid there also has a button for choosing files.
  */
-const WAYS: readonly Item[] = LISTS_PICTURES ? ['camera'] : ['camera', 'choose'];
+const WAYS: readonly Item[] = [
+  ...(HAS_CAMERA_APP ? (['camera'] as const) : []),
+  ...(LISTS_PICTURES ? [] : (['choose'] as const)),
+];
 
 interface Props {
   assets: readonly MediaAsset[];

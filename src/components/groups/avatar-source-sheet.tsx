@@ -15,6 +15,7 @@ import { useRecentPhotos } from '@/hooks/use-recent-photos';
 import { useSheetDrag } from '@/hooks/use-sheet-drag';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { HAS_CAMERA_APP } from '@/platform/has-camera';
 import { LISTS_PICTURES, type MediaAsset } from '@/platform/media/media-library';
 import { ImageView } from '@/platform/views/image-view';
 import { pickFromLibrary } from '@/services/app-lock/system-ui';
@@ -123,7 +124,11 @@ export function AvatarSourceSheet(props: Props) {
 type Way = 'camera' | 'entry' | 'file';
 type Item = Way | MediaAsset;
 
-const WAYS: readonly Way[] = LISTS_PICTURES ? ['camera', 'entry'] : ['camera', 'entry', 'file'];
+const WAYS: readonly Way[] = [
+  ...(HAS_CAMERA_APP ? (['camera'] as const) : []),
+  'entry',
+  ...(LISTS_PICTURES ? [] : (['file'] as const)),
+];
 
 interface CellProps {
   side: number;

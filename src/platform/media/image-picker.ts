@@ -18,7 +18,7 @@ export interface PickedImage {
 export const mayTakePictures = async (): Promise<boolean> =>
   (await requestCameraPermissionsAsync()).granted;
 
-/** Opens the phone's camera. On computers this is a file dialog. `null` if the user cancels. */
+/** Opens the phone's camera, if `HAS_CAMERA_APP` is true. `null` if the user cancels. */
 export const takePicture = async (options: { quality: number }): Promise<PickedImage | null> =>
   pickedImage(await launchCameraAsync({ mediaTypes: ['images'], quality: options.quality }));
 
