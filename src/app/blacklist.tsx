@@ -38,7 +38,7 @@ export default function BlacklistScreen() {
   function unblock(dids: readonly Did[]): void {
     for (const did of dids) unblockPeer(did);
     setEditing(false);
-    showToast('已解除屏蔽 · 不会自动恢复好友关系', { duration: 2300 });
+    showToast('已解除屏蔽', { duration: 2300 });
   }
 
   return (

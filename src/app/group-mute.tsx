@@ -106,7 +106,7 @@ function Mutes({ id, groupId }: { id: string; groupId: string }) {
       <ConfirmDialog
         visible={isAsking}
         title="开启禁言"
-        message="开启后群内所有成员都无法发送消息"
+        message="开启后仅群主可发言"
         confirmLabel="确定"
         cancelLabel="取消"
         onConfirm={() => {

@@ -46,7 +46,7 @@ function ConversationPage({ conversation }: { conversation: Conversation }) {
 
   function unblock(): void {
     unblockPeer(peerDid);
-    showToast(t('已解除屏蔽 · 不会自动恢复好友关系'), { duration: 2600 });
+    showToast(t('已解除屏蔽'), { duration: 2600 });
   }
 
   return (

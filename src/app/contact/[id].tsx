@@ -86,7 +86,7 @@ function Profile({ conversation }: { conversation: Conversation }) {
 
   function unblock(): void {
     unblockPeer(did);
-    tell('已解除屏蔽 · 不会自动恢复好友关系');
+    tell('已解除屏蔽');
   }
 
   return (

@@ -20,7 +20,7 @@ export const failureText = (error: unknown): string => t(plainText(error));
 
 /** Returns a sentence that users understand, in Chinese, as the key for its translation. */
 function plainText(error: unknown): string {
-  if (hasCode(error, 'ERR_NOTHING_KEPT')) return '该登录方式当前对应另一个账号';
+  if (hasCode(error, 'ERR_NOTHING_KEPT')) return '你选择的账号不属于此身份';
   if (UNREACHED.some((code) => hasCode(error, code))) return '网络错误，请重试';
   const { status, code } = Object(error) as { status?: number; code?: unknown };
   if (status === 401) return '需要重新登录';

@@ -3,6 +3,7 @@ import { IconPickAlbum24, IconSend24 } from '@/components/icons';
 import { useToast } from '@/hooks/use-toast';
 import { useT } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { LISTS_PICTURES } from '@/platform/media/media-library';
 import type { QrCodeHandle } from '@/platform/views/qr-code';
 import { C } from '@/theme/tokens';
 import { PermissionSheet } from './permission-sheet';
@@ -40,7 +41,8 @@ export function ShareCode({ isOpen, onClose, code, fileName, savedText, onForwar
     if (!code.current) return;
     try {
       const isSaved = await saveQrCode(code.current, fileName);
-      if (isSaved) tell(savedText);
+      // Browsers have no photo library: there, the picture is a download.
+      if (isSaved) tell(LISTS_PICTURES ? savedText : '二维码已下载');
       else setLacksPermission(true);
     } catch (error) {
       logFailure('[qr-code] 保存二维码失败:')(error);

@@ -726,8 +726,7 @@ export default {
   '已回应 ': 'Reagiert ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} aus der Gruppe entfernt',
   '已将「{name}」移出群聊': '{name} aus der Gruppe entfernt',
-  '已解除屏蔽 · 不会自动恢复好友关系':
-    'Freigegeben · Wird nicht wieder zu deinen Kontakten hinzugefügt',
+  '已解除屏蔽': 'Freigegeben',
   '已拒接': 'Abgelehnt',
   '已开启': 'An',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -908,7 +907,6 @@ export default {
   '点此重试': 'Tippen zum Wiederholen',
   '该网络暂无收款配置': 'Noch keine Zahlungsdaten für dieses Netzwerk',
   '开启后仅群主可发言': 'Nur der Inhaber kann Nachrichten senden',
-  '开启后群内所有成员都无法发送消息': 'Niemand in der Gruppe kann Nachrichten senden',
   '支持 {n} 种翻译语言': '{n} Sprachen',
   '选择创建DID的钱包地址': 'Wähle die Wallet-Adresse für deine DID',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -964,7 +962,7 @@ export default {
   '下一个': 'Nächstes',
   '放大': 'Vergrößern',
   '文本过长，需设置第三方翻译': 'Text zu lang. Richte eine Drittanbieter-Übersetzung ein.',
-  '该登录方式当前对应另一个账号': 'Diese Anmeldeart gehört jetzt zu einem anderen Konto',
+  '你选择的账号不属于此身份': 'Das gewählte Konto gehört nicht zu dieser Identität',
   '输入文档密码': 'Dokumentpasswort eingeben',
   '输入压缩包密码': 'Archivpasswort eingeben',
   '密码': 'Passwort',

@@ -718,7 +718,7 @@ export default {
   '已回应 ': 'Reacted ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} removed from the group',
   '已将「{name}」移出群聊': '{name} removed from the group',
-  '已解除屏蔽 · 不会自动恢复好友关系': "Unblocked · They aren't added back to your contacts",
+  '已解除屏蔽': 'Unblocked',
   '已拒接': 'Declined',
   '已开启': 'On',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -897,7 +897,6 @@ export default {
   '点此重试': 'Tap to retry',
   '该网络暂无收款配置': 'No payment details for this network yet',
   '开启后仅群主可发言': 'Only the owner can send messages',
-  '开启后群内所有成员都无法发送消息': 'No one in the group can send messages',
   '支持 {n} 种翻译语言': '{n} languages',
   '选择创建DID的钱包地址': 'Choose the wallet address for your DID',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -952,7 +951,7 @@ export default {
   '下一个': 'Next',
   '放大': 'Zoom in',
   '文本过长，需设置第三方翻译': 'Text too long. Set up third-party translation.',
-  '该登录方式当前对应另一个账号': 'This sign-in method now belongs to another account',
+  '你选择的账号不属于此身份': "The account you chose doesn't belong to this identity",
   '输入文档密码': 'Enter document password',
   '输入压缩包密码': 'Enter archive password',
   '密码': 'Password',

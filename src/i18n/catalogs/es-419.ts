@@ -723,7 +723,7 @@ export default {
   '已回应 ': 'Reaccionó ',
   '已将 {pseudonym} 移出群聊': 'Se quitó a {pseudonym} del grupo',
   '已将「{name}」移出群聊': 'Se quitó a {name} del grupo',
-  '已解除屏蔽 · 不会自动恢复好友关系': 'Desbloqueado · no se añadirá de nuevo a tus contactos',
+  '已解除屏蔽': 'Desbloqueado',
   '已拒接': 'Rechazada',
   '已开启': 'Activado',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -904,7 +904,6 @@ export default {
   '点此重试': 'Toca para reintentar',
   '该网络暂无收款配置': 'Aún no hay datos de pago para esta red',
   '开启后仅群主可发言': 'Solo el propietario puede enviar mensajes',
-  '开启后群内所有成员都无法发送消息': 'Nadie en el grupo puede enviar mensajes',
   '支持 {n} 种翻译语言': '{n} idiomas',
   '选择创建DID的钱包地址': 'Elige la dirección de billetera para tu DID',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -959,7 +958,7 @@ export default {
   '下一个': 'Siguiente',
   '放大': 'Acercar',
   '文本过长，需设置第三方翻译': 'Texto demasiado largo. Configura la traducción de terceros.',
-  '该登录方式当前对应另一个账号': 'Este método de inicio de sesión ahora corresponde a otra cuenta',
+  '你选择的账号不属于此身份': 'La cuenta elegida no es la de esta identidad',
   '输入文档密码': 'Ingresa la contraseña del documento',
   '输入压缩包密码': 'Ingresa la contraseña del archivo comprimido',
   '密码': 'Contraseña',

@@ -727,8 +727,7 @@ export default {
   '已回应 ': 'Réaction ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} retiré du groupe',
   '已将「{name}」移出群聊': '{name} retiré du groupe',
-  '已解除屏蔽 · 不会自动恢复好友关系':
-    "Débloqué · Cette personne n'est pas remise dans vos contacts",
+  '已解除屏蔽': 'Débloqué',
   '已拒接': 'Appel refusé',
   '已开启': 'Activé',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -909,7 +908,6 @@ export default {
   '点此重试': 'Appuyez pour réessayer',
   '该网络暂无收款配置': 'Aucune information de paiement pour ce réseau',
   '开启后仅群主可发言': 'Seul le propriétaire peut envoyer des messages',
-  '开启后群内所有成员都无法发送消息': 'Personne dans le groupe ne peut envoyer de messages',
   '支持 {n} 种翻译语言': '{n} langues',
   '选择创建DID的钱包地址': "Choisissez l'adresse du wallet pour votre DID",
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -965,7 +963,7 @@ export default {
   '下一个': 'Suivant',
   '放大': 'Agrandir',
   '文本过长，需设置第三方翻译': 'Texte trop long. Configurez un service de traduction tiers.',
-  '该登录方式当前对应另一个账号': 'Ce mode de connexion est désormais associé à un autre compte',
+  '你选择的账号不属于此身份': "Le compte choisi n'est pas celui de cette identité",
   '输入文档密码': 'Saisissez le mot de passe du document',
   '输入压缩包密码': "Saisissez le mot de passe de l'archive",
   '密码': 'Mot de passe',

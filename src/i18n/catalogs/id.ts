@@ -719,7 +719,7 @@ export default {
   '已回应 ': 'Bereaksi ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} dikeluarkan dari grup',
   '已将「{name}」移出群聊': '{name} dikeluarkan dari grup',
-  '已解除屏蔽 · 不会自动恢复好友关系': 'Blokir dibuka · Tidak otomatis kembali ke kontakmu',
+  '已解除屏蔽': 'Blokir dibuka',
   '已拒接': 'Ditolak',
   '已开启': 'Aktif',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -899,7 +899,6 @@ export default {
   '点此重试': 'Ketuk untuk mencoba lagi',
   '该网络暂无收款配置': 'Belum ada info pembayaran untuk jaringan ini',
   '开启后仅群主可发言': 'Hanya pemilik grup yang bisa mengirim pesan',
-  '开启后群内所有成员都无法发送消息': 'Semua anggota grup tidak bisa mengirim pesan',
   '支持 {n} 种翻译语言': '{n} bahasa',
   '选择创建DID的钱包地址': 'Pilih alamat dompet untuk DID-mu',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -954,7 +953,7 @@ export default {
   '下一个': 'Berikutnya',
   '放大': 'Perbesar',
   '文本过长，需设置第三方翻译': 'Teks terlalu panjang. Atur terjemahan pihak ketiga',
-  '该登录方式当前对应另一个账号': 'Cara masuk ini sekarang terhubung ke akun lain',
+  '你选择的账号不属于此身份': 'Akun yang kamu pilih bukan milik identitas ini',
   '输入文档密码': 'Masukkan sandi dokumen',
   '输入压缩包密码': 'Masukkan sandi arsip',
   '密码': 'Sandi',

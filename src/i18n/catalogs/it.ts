@@ -722,7 +722,7 @@ export default {
   '已回应 ': 'Reazione ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} rimosso dal gruppo',
   '已将「{name}」移出群聊': '{name} rimosso dal gruppo',
-  '已解除屏蔽 · 不会自动恢复好友关系': 'Sbloccato · Non torna automaticamente tra i tuoi contatti',
+  '已解除屏蔽': 'Sbloccato',
   '已拒接': 'Rifiutata',
   '已开启': 'Attivo',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -902,7 +902,6 @@ export default {
   '点此重试': 'Tocca per riprovare',
   '该网络暂无收款配置': 'Nessun dato di pagamento per questa rete',
   '开启后仅群主可发言': 'Solo il proprietario può scrivere',
-  '开启后群内所有成员都无法发送消息': 'Nessuno nel gruppo può scrivere',
   '支持 {n} 种翻译语言': '{n} lingue',
   '选择创建DID的钱包地址': "Scegli l'indirizzo del wallet per il tuo DID",
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -959,7 +958,7 @@ export default {
   '放大': 'Ingrandisci',
   '文本过长，需设置第三方翻译':
     'Testo troppo lungo. Configura un servizio di traduzione di terze parti.',
-  '该登录方式当前对应另一个账号': 'Questo metodo di accesso ora appartiene a un altro account',
+  '你选择的账号不属于此身份': "L'account scelto non è quello di questa identità",
   '输入文档密码': 'Inserisci la password del documento',
   '输入压缩包密码': "Inserisci la password dell'archivio",
   '密码': 'Password',

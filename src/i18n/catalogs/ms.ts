@@ -722,8 +722,7 @@ export default {
   '已回应 ': 'Bereaksi ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} dibuang daripada kumpulan',
   '已将「{name}」移出群聊': '{name} dibuang daripada kumpulan',
-  '已解除屏蔽 · 不会自动恢复好友关系':
-    'Dinyahsekat · Tidak ditambah semula ke kenalan secara automatik',
+  '已解除屏蔽': 'Dinyahsekat',
   '已拒接': 'Ditolak',
   '已开启': 'Dihidupkan',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -904,7 +903,6 @@ export default {
   '点此重试': 'Ketik untuk cuba lagi',
   '该网络暂无收款配置': 'Belum ada maklumat pembayaran untuk rangkaian ini',
   '开启后仅群主可发言': 'Hanya pemilik kumpulan boleh menghantar mesej',
-  '开启后群内所有成员都无法发送消息': 'Semua ahli kumpulan tidak boleh menghantar mesej',
   '支持 {n} 种翻译语言': '{n} bahasa',
   '选择创建DID的钱包地址': 'Pilih alamat wallet untuk DID anda',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -959,7 +957,7 @@ export default {
   '下一个': 'Seterusnya',
   '放大': 'Besarkan',
   '文本过长，需设置第三方翻译': 'Teks terlalu panjang. Tetapkan terjemahan pihak ketiga',
-  '该登录方式当前对应另一个账号': 'Kaedah log masuk ini kini milik akaun lain',
+  '你选择的账号不属于此身份': 'Akaun yang anda pilih bukan milik identiti ini',
   '输入文档密码': 'Masukkan kata laluan dokumen',
   '输入压缩包密码': 'Masukkan kata laluan arkib',
   '密码': 'Kata laluan',

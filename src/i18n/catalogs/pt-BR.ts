@@ -722,8 +722,7 @@ export default {
   '已回应 ': 'Reagiu ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} removido do grupo',
   '已将「{name}」移出群聊': '{name} removido do grupo',
-  '已解除屏蔽 · 不会自动恢复好友关系':
-    'Desbloqueado · a pessoa não volta automaticamente aos seus contatos',
+  '已解除屏蔽': 'Desbloqueado',
   '已拒接': 'Recusada',
   '已开启': 'Ativado',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -903,7 +902,6 @@ export default {
   '点此重试': 'Toque para tentar de novo',
   '该网络暂无收款配置': 'Ainda não há dados de pagamento para esta rede',
   '开启后仅群主可发言': 'Só o dono pode enviar mensagens',
-  '开启后群内所有成员都无法发送消息': 'Ninguém no grupo pode enviar mensagens',
   '支持 {n} 种翻译语言': '{n} idiomas',
   '选择创建DID的钱包地址': 'Escolha o endereço da carteira para o seu DID',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -957,7 +955,7 @@ export default {
   '下一个': 'Próximo',
   '放大': 'Ampliar',
   '文本过长，需设置第三方翻译': 'Texto muito longo. Configure a tradução de terceiros',
-  '该登录方式当前对应另一个账号': 'Esta forma de entrar agora está ligada a outra conta',
+  '你选择的账号不属于此身份': 'A conta escolhida não é a desta identidade',
   '输入文档密码': 'Digite a senha do documento',
   '输入压缩包密码': 'Digite a senha do arquivo compactado',
   '密码': 'Senha',

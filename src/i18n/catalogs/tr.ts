@@ -718,7 +718,7 @@ export default {
   '已回应 ': 'Tepki verildi: ',
   '已将 {pseudonym} 移出群聊': '{pseudonym} gruptan çıkarıldı',
   '已将「{name}」移出群聊': '“{name}” gruptan çıkarıldı',
-  '已解除屏蔽 · 不会自动恢复好友关系': 'Engel kaldırıldı · Kişi listenize geri eklenmez',
+  '已解除屏蔽': 'Engel kaldırıldı',
   '已拒接': 'Reddedildi',
   '已开启': 'Açık',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -898,7 +898,6 @@ export default {
   '点此重试': 'Tekrar denemek için dokunun',
   '该网络暂无收款配置': 'Bu ağ için henüz tahsilat bilgisi yok',
   '开启后仅群主可发言': 'Açıkken yalnızca grup sahibi mesaj gönderebilir',
-  '开启后群内所有成员都无法发送消息': 'Açıkken gruptaki hiçbir üye mesaj gönderemez',
   '支持 {n} 种翻译语言': '{n} çeviri dili',
   '选择创建DID的钱包地址': 'DID için cüzdan adresi seçin',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -953,7 +952,7 @@ export default {
   '下一个': 'Sonraki',
   '放大': 'Yakınlaştır',
   '文本过长，需设置第三方翻译': 'Metin çok uzun. Üçüncü taraf çeviriyi ayarlayın',
-  '该登录方式当前对应另一个账号': 'Bu giriş yöntemi artık başka bir hesaba ait',
+  '你选择的账号不属于此身份': 'Seçtiğiniz hesap bu kimliğe ait değil',
   '输入文档密码': 'Belge şifresini girin',
   '输入压缩包密码': 'Arşiv şifresini girin',
   '密码': 'Şifre',

@@ -717,7 +717,7 @@ export default {
   '已回应 ': 'Đã bày tỏ cảm xúc ',
   '已将 {pseudonym} 移出群聊': 'Đã xóa {pseudonym} khỏi nhóm',
   '已将「{name}」移出群聊': 'Đã xóa {name} khỏi nhóm',
-  '已解除屏蔽 · 不会自动恢复好友关系': 'Đã bỏ chặn · Họ không tự động trở lại danh bạ',
+  '已解除屏蔽': 'Đã bỏ chặn',
   '已拒接': 'Đã từ chối',
   '已开启': 'Đang bật',
   '已屏蔽 · 对方消息不会送达给你（对方无感知）':
@@ -898,7 +898,6 @@ export default {
   '点此重试': 'Nhấn để thử lại',
   '该网络暂无收款配置': 'Mạng này chưa có thông tin thanh toán',
   '开启后仅群主可发言': 'Khi bật, chỉ chủ nhóm được gửi tin nhắn',
-  '开启后群内所有成员都无法发送消息': 'Khi bật, không ai trong nhóm gửi được tin nhắn',
   '支持 {n} 种翻译语言': '{n} ngôn ngữ',
   '选择创建DID的钱包地址': 'Chọn địa chỉ ví để tạo DID',
   '注册费 （0.1 USDT）\n支持 Ethereum、BNB Chain、Polygon 网络':
@@ -953,7 +952,7 @@ export default {
   '下一个': 'Sau',
   '放大': 'Phóng to',
   '文本过长，需设置第三方翻译': 'Văn bản quá dài. Hãy thiết lập dịch vụ của bên thứ ba',
-  '该登录方式当前对应另一个账号': 'Cách đăng nhập này hiện thuộc về tài khoản khác',
+  '你选择的账号不属于此身份': 'Tài khoản bạn chọn không thuộc danh tính này',
   '输入文档密码': 'Nhập mật khẩu tài liệu',
   '输入压缩包密码': 'Nhập mật khẩu tệp nén',
   '密码': 'Mật khẩu',

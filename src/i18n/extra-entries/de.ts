@@ -153,4 +153,5 @@ export default {
     'Die Person sieht danach gesendete Nachrichten nicht mehr. Auch der bisherige Einladungslink wird ungültig.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Der alte Link wird ungültig, sobald der neue erstellt ist. Wer den alten kennt, kann den neuen aber erraten. Nur „{setting}“ hält diese Personen fern.',
+  二维码已下载: 'QR-Code heruntergeladen',
 } satisfies Catalog;

@@ -145,4 +145,5 @@ export default {
     "They won't see any later messages. The current invite link stops working, too.",
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'The old link stops working as soon as the new one is created. But whoever knows the old one can guess the new one. Only “{setting}” keeps them out.',
+  二维码已下载: 'QR code downloaded',
 } satisfies Catalog;

@@ -149,4 +149,5 @@ export default {
     'No verá los mensajes posteriores. El enlace de invitación actual también dejará de funcionar.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'El enlace anterior deja de funcionar en cuanto se crea el nuevo. Pero quien conoce el anterior puede adivinar el nuevo. Solo “{setting}” impide que entre.',
+  二维码已下载: 'Código QR descargado',
 } satisfies Catalog;

@@ -148,4 +148,5 @@ export default {
     'Cette personne ne verra pas les messages suivants. Le lien d’invitation actuel cessera aussi de fonctionner.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'L’ancien lien cesse de fonctionner dès que le nouveau est créé. Mais quiconque connaît l’ancien peut deviner le nouveau. Seule l’option « {setting} » empêche ces personnes d’entrer.',
+  二维码已下载: 'QR code téléchargé',
 } satisfies Catalog;

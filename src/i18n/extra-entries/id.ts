@@ -146,4 +146,5 @@ export default {
     'Mereka tidak akan bisa melihat pesan berikutnya. Tautan undangan saat ini juga tidak berlaku lagi.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Tautan lama langsung tidak berlaku setelah tautan baru dibuat. Namun siapa pun yang tahu tautan lama bisa menebak yang baru. Hanya “{setting}” yang mencegah mereka masuk.',
+  二维码已下载: 'Kode QR diunduh',
 } satisfies Catalog;

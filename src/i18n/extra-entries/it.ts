@@ -148,4 +148,5 @@ export default {
     'Non vedrà i messaggi successivi. Anche il link di invito attuale smetterà di funzionare.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Il vecchio link smette di funzionare appena crei quello nuovo. Ma chi conosce il vecchio può indovinare il nuovo. Solo “{setting}” tiene fuori queste persone.',
+  二维码已下载: 'QR code scaricato',
 } satisfies Catalog;

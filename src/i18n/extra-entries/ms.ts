@@ -147,4 +147,5 @@ export default {
     'Mereka tidak akan melihat mesej seterusnya. Pautan jemputan semasa juga tidak lagi berfungsi.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Pautan lama berhenti berfungsi sebaik sahaja pautan baharu dijana. Tetapi sesiapa yang tahu pautan lama boleh meneka yang baharu. Hanya “{setting}” menghalang mereka masuk.',
+  二维码已下载: 'Kod QR dimuat turun',
 } satisfies Catalog;

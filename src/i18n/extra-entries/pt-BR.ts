@@ -148,4 +148,5 @@ export default {
     'Essa pessoa não verá as mensagens enviadas depois disso. O link de convite atual também deixará de funcionar.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'O link antigo deixa de funcionar assim que o novo é gerado. Mas quem conhece o antigo pode adivinhar o novo. Só “{setting}” impede a entrada dessas pessoas.',
+  二维码已下载: 'Código QR baixado',
 } satisfies Catalog;

@@ -145,4 +145,5 @@ export default {
     'Çıkarılan kişi sonraki mesajları göremez. Mevcut davet bağlantısı da geçersiz olur.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Yeni bağlantı oluşturulunca eskisi hemen geçersiz olur. Ancak eskisini bilen biri yenisini tahmin edebilir. Bu kişileri yalnızca “{setting}” seçeneği dışarıda tutar.',
+  二维码已下载: 'QR kod indirildi',
 } satisfies Catalog;

@@ -145,4 +145,5 @@ export default {
     'Họ sẽ không xem được các tin nhắn sau đó. Liên kết mời hiện tại cũng sẽ ngừng hoạt động.',
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Liên kết cũ sẽ ngừng hoạt động ngay khi tạo liên kết mới. Nhưng ai biết liên kết cũ đều có thể đoán ra liên kết mới. Chỉ “{setting}” mới ngăn được họ vào nhóm.',
+  二维码已下载: 'Đã tải mã QR xuống',
 } satisfies Catalog;

@@ -319,7 +319,7 @@ test('a device is removed, then the identity; the same sign-in makes a new one',
 
   const { revokeDevice, revokeDid, registerWithZkProof } = phone.identity;
   const strangers = await reauth(phone, 'other@example.org');
-  const notTheirs = '该登录方式当前对应另一个账号';
+  const notTheirs = '你选择的账号不属于此身份';
   await expect(revokeDevice(strangers, did, first.signerPub)).rejects.toThrow(notTheirs);
   await expect(revokeDid(strangers, did)).rejects.toThrow(notTheirs);
 
@@ -394,7 +394,7 @@ test('a wallet makes an identity, and signs for nobody else', async () => {
 
   const { address } = aWallet();
   const mixedUp = identity.registerWalletWithProof({ ...wallet, address, salt });
-  await expect(mixedUp).rejects.toThrow('该登录方式当前对应另一个账号');
+  await expect(mixedUp).rejects.toThrow('你选择的账号不属于此身份');
 });
 
 test('a wallet that was free at the sign-in leaves alone what another phone has made since', async () => {

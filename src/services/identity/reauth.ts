@@ -39,4 +39,4 @@ export const isBackupOf = (did: Did, credential: Credential, salt: string): bool
   bodyOf(credential.didFor(salt)) === bodyOf(did);
 
 export const otherAccount = ({ t }: { t(text: string): string }) =>
-  new CodedError('ERR_OTHER_ACCOUNT', t('该登录方式当前对应另一个账号'));
+  new CodedError('ERR_OTHER_ACCOUNT', t('你选择的账号不属于此身份'));

@@ -85,7 +85,7 @@ test('a revocation that got as far as the backup ends without it', async () => {
 test('the backup of a newer identity stays when an older one ends', async () => {
   const { ports, revokeDid } = setUp();
   const older = walletDid(WALLET.address, '41');
-  await expect(revokeDid(WALLET, older)).rejects.toThrow('该登录方式当前对应另一个账号');
+  await expect(revokeDid(WALLET, older)).rejects.toThrow('你选择的账号不属于此身份');
   ports.storeGetAccountIK.mockResolvedValue({ accountIkPub: 'key', valid: false });
   await revokeDid(WALLET, older);
   expect(ports.storeRevokeDID).not.toHaveBeenCalled();
