@@ -1,5 +1,4 @@
-/** The dark design of calls and meetings. Lengths are in points, for a screen of this width. */
-export const DESIGN_W = 402;
+// The dark design of calls and meetings. Lengths are in points, for a screen of `DESIGN_W`.
 
 export const CallColors = {
   bg: '#0F1622',

@@ -3,7 +3,7 @@ import { Animated, Easing, Pressable, StyleSheet } from 'react-native';
 import Svg, { Defs, LinearGradient, Path, Stop } from 'react-native-svg';
 import { useT } from '@/i18n/i18n';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
-import { DESIGN_W } from '@/theme/call-design';
+import { DESIGN_W } from '@/theme/layout-constants';
 import { BAND_DESIGN_H } from './hooks/use-call-band';
 
 /** How many pixels the band's two wavy shapes move to either side. */

@@ -5,7 +5,7 @@ import { useCallState } from '@/services/call/device-store/call-store';
 import { isCallRoute } from '@/services/call/view/call-entry-rules';
 import { isMeetingHidden, useConference } from '@/services/conference/conference-store';
 import { usePendingInvite } from '@/services/conference/invites/pending-conference-invites';
-import { DESIGN_W } from '@/theme/call-design';
+import { DESIGN_W } from '@/theme/layout-constants';
 import { S } from '@/theme/tokens';
 import { useSystemCallUiState } from './use-system-call-ui-state';
 
