@@ -16,6 +16,7 @@ test.each([
   ['a link that would hold up the app is ignored', `/mine?${'a&'.repeat(5000)}`, true, ''],
   ['no link turns on the camera', 'quendaapp://contact-scan', false, ''],
   ['nor does one in disguise', '/scan%2Dcamera/?a=1', true, ''],
+  ['no link speaks in the app’s name', '/?a=1&n%6Ftice=Pay', true, '/?a=1'],
   ['what every object has is no parameter', '/?a=1&to%53tring=1&valueOf#b', true, '/?a=1#b'],
 ])('%s: %s', (_, path, initial, opened) => {
   expect(redirectSystemPath({ path, initial })).toBe(opened);

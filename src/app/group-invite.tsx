@@ -76,7 +76,7 @@ function Invite({ conversation, group }: { conversation: Conversation; group: Gr
       return;
     }
     const until = expiry > 0 ? `${expiry}` : '';
-    const params = { gid: groupId, ver: `${ver}`, name, count: `${count}`, expiry: until };
+    const params = { gid: groupId, ver: `${ver}`, count: `${count}`, expiry: until };
     router.push({ pathname, params });
   }
 

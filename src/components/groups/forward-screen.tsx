@@ -30,7 +30,7 @@ export function GroupInviteForwardRoute({ groupId, params }: Props & { groupId: 
   if (!conversation) return <ScreenMessage title="">群组不存在</ScreenMessage>;
   return (
     <GroupMembershipGate id={conversation.id}>
-      <GroupInviteForwardScreen params={params} />
+      <GroupInviteForwardScreen params={{ ...params, name: conversation.name }} />
     </GroupMembershipGate>
   );
 }
