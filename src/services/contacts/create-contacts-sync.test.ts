@@ -136,20 +136,38 @@ test('each notice gets a restore that began after it, and no more than needed', 
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
 
-test('before somebody is refused it is asked who may write, once a minute where many are', async () => {
+test('nobody is refused by an old list, and strangers can’t have it loaded all the time', async () => {
   vi.useFakeTimers();
   const { ports, refreshBeforeRefusal } = setUp();
+  const outcomes: string[] = [];
+  async function receive(storedAt?: number) {
+    const refreshed = refreshBeforeRefusal(ME, storedAt);
+    const outcome = refreshed.then(
+      () => 'known',
+      ({ code }) => code,
+    );
+    outcome.then((how) =>
+      outcomes.push(`${how} by request ${ports.pullContacts.mock.calls.length}`),
+    );
+    await vi.advanceTimersByTimeAsync(0);
+  }
   ports.pullContacts.mockRejectedValueOnce(new Error('offline'));
-  for (const _message of ['first', 'second']) {
-    await expect(refreshBeforeRefusal(ME)).rejects.toThrow('offline');
-  }
-  vi.advanceTimersByTime(1000);
-  for (const reads of [2, 2, 3]) {
-    await refreshBeforeRefusal(ME);
-    expect(ports.pullContacts).toHaveBeenCalledTimes(reads);
-    expect(ports.refreshPrivacyPrefs).toHaveBeenCalledTimes(reads);
-    vi.advanceTimersByTime(30_000);
-  }
+  const before = Date.now();
+  for (const _ of ['first', 'second']) await receive();
+  await vi.advanceTimersByTimeAsync(1000);
+  for (const _ of ['first', 'second']) await receive();
+  await vi.advanceTimersByTimeAsync(1000);
+  await receive(before);
+  expect(outcomes).toEqual([
+    ...['ERR_NETWORK by request 1', 'ERR_NETWORK by request 1'],
+    ...['known by request 2', 'known by request 2', 'known by request 2'],
+  ]);
+
+  for (const _ of ['first', 'second']) await receive();
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(outcomes).toHaveLength(5);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(outcomes.slice(5)).toEqual(['known by request 3', 'known by request 3']);
   vi.useRealTimers();
 });
 

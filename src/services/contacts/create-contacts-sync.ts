@@ -1,22 +1,22 @@
 import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
-import { logFailure, messageOf } from '@/lib/errors';
+import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
 import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import { openContactRemark } from '@/services/crypto/social-crypto';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
 /**
- * Before a message is refused, the contacts and privacy settings are loaded again, but not if that
- * was done less than this long ago: strangers can send any number of messages.
+ * Before a message is refused, the contacts and privacy settings are loaded again, but not more often
+ * than this, because strangers can send any number of messages. A message that comes too soon waits.
  */
-const REFUSALS_MS = 60_000;
+const REST_MS = 10_000;
 /**
- * Before refusing a received message, the app reloads the contacts and privacy settings. If that
- * fails, it isn't tried again for this long, so that not every such message waits for a request to
- * time out.
+ * For this long, an attempt to load the contacts and privacy settings also counts for the next
+ * messages, because many may come at once.
  */
-const UNANSWERED_MS = 1000;
+const SHARED_MS = 1000;
 
 interface ContactsSyncPorts {
   contactsReady(): Promise<void>;
@@ -55,7 +55,11 @@ export function createContactsSync(ports: ContactsSyncPorts) {
    * one.
    */
   const restores = createSharedRuns<boolean>();
-  let asked = { did: '', until: 0, answer: Promise.resolve() };
+  /**
+   * The last attempt to load who may write: when it began, or 0 if it has failed, and until when it
+   * is shared.
+   */
+  let asked = { did: '', since: 0, until: 0, answer: Promise.resolve() };
 
   async function restore(
     did: Did,
@@ -141,19 +145,31 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     },
 
     /**
-     * Reloads the contacts and privacy settings. Call this before refusing a message because its
-     * sender may not write to the user. Reuses recent results, because many messages may come at
-     * once.
+     * Makes sure that the contacts and privacy settings are newer than a message. Call this before
+     * refusing it because its sender may not write to the user: another device may have allowed
+     * them. `storedAt` is when the store got the message, if it didn't come live. If the lists can't
+     * be loaded now, this rejects with a code that lets the journal keep the message for later.
      */
-    refreshBeforeRefusal(did: Did): Promise<void> {
-      if (asked.did === did && serverTimeNow() < asked.until) return asked.answer;
-      const asking = { did, until: Number.POSITIVE_INFINITY, answer: refreshWhoMayReach(did) };
-      const holdFor = (ms: number) => () => {
-        asking.until = serverTimeNow() + ms;
+    refreshBeforeRefusal(did: Did, storedAt = Number.POSITIVE_INFINITY): Promise<void> {
+      const now = serverTimeNow();
+      const last = asked.did === did ? asked : undefined;
+      if (last && (now < last.until || storedAt < last.since)) return last.answer;
+
+      // The clock may have been set back meanwhile, so the rest has a limit.
+      const restMs = Math.min(Math.max((last?.since ?? 0) + REST_MS - now, 0), REST_MS);
+      const since = now + restMs;
+      const answer = pause(restMs)
+        .then(() => refreshWhoMayReach(did))
+        .catch((error) => {
+          throw new CodedError('ERR_NETWORK', `contacts not loaded: ${messageOf(error)}`);
+        });
+      const asking = { did, since, until: Number.POSITIVE_INFINITY, answer };
+      const end = (since: number) => () => {
+        Object.assign(asking, { since, until: serverTimeNow() + SHARED_MS });
       };
-      asking.answer.then(holdFor(REFUSALS_MS), holdFor(UNANSWERED_MS));
+      answer.then(end(since), end(0));
       asked = asking;
-      return asking.answer;
+      return answer;
     },
 
     /**

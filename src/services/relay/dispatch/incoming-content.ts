@@ -46,9 +46,9 @@ export async function mergeContent(
     return chatDiag('receive', 'warn', `merge 丢弃:${nameOf(messageType)}定位不到对端`, { ctx });
   }
   // Reads the user's contacts once more before the message is refused, because it would never come
-  // again. If this fails, the journal keeps the message for later.
+  // again. If that isn't possible now, the journal keeps the message for later.
   if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
-    await ports.contactsSync.refreshBeforeRefusal(ownDid);
+    await ports.contactsSync.refreshBeforeRefusal(ownDid, storedAt(message));
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
     // Drops edits and reactions of people who may not write to the user. They could otherwise go on
