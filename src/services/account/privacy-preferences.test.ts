@@ -90,7 +90,7 @@ test('what one own device changes holds on the others, however quickly it follow
   await privacy.updatePrivacyPrefs({ hideReadReceipt: true });
   expect(notifyAccountPrefs).toHaveBeenCalledExactlyOnceWith(ME);
 
-  const before = { prefs: shown(), found: true };
+  const before = { prefs: { ...shown() }, found: true };
   const late = createDeferred<typeof before>();
   privacy.getPrivacyPrefs.mockReturnValueOnce(late.promise);
   const first = privacy.refreshPrivacyPrefs(ME);
@@ -106,7 +106,7 @@ test('what one own device changes holds on the others, however quickly it follow
   privacy.getPrivacyPrefs.mockRejectedValueOnce(new CodedError('ERR_NETWORK'));
   const heard = vi.fn(() => privacy.privacyPrefsSettledFor(ME));
   privacy.subscribePrivacyPrefs(heard);
-  await privacy.refreshPrivacyPrefs(ME);
+  await expect(privacy.refreshPrivacyPrefs(ME)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
   expect(heard).toHaveLastReturnedWith(true);
 });
 

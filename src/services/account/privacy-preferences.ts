@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { NOBODY } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
@@ -115,7 +115,7 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
 
     /**
      * Loads the settings again, because another device may have changed them. Until then, the known
-     * ones stay valid.
+     * ones stay valid. Rejects if that fails.
      */
     async refreshPrivacyPrefs(did: Did): Promise<void> {
       // A request that is already running may return the settings from before another device
@@ -123,7 +123,11 @@ export function createPrivacyPreferences(ports: PrivacyPorts) {
       await loading;
       if (held.get().owner !== did) return;
       isOutdated = true;
+      const { prefs } = held.get();
       await hydratePrivacyPrefs(did);
+      if (held.get().prefs === prefs) {
+        throw new CodedError('ERR_NETWORK', 'privacy settings not loaded');
+      }
     },
 
     subscribePrivacyPrefs: shown.subscribe,
