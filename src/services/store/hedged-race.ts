@@ -1,7 +1,7 @@
 const HEDGE_MS = 250;
 
-interface Race<T> {
-  ask(server: string, signal: AbortSignal): Promise<T>;
+interface Race<Server, T> {
+  ask(server: Server, signal: AbortSignal): Promise<T>;
   /**
    * Whether an answer can be used at once. An answer that isn't good is only used if no server
    * gives a good one.
@@ -15,9 +15,9 @@ interface Race<T> {
  * Asks the first server, and then the next one each time an answer takes long or isn't good. The
  * first good answer cancels the other requests.
  */
-export function hedgedRace<T>(
-  servers: readonly string[],
-  { ask, isGood, nobody }: Race<T>,
+export function hedgedRace<Server, T>(
+  servers: readonly Server[],
+  { ask, isGood, nobody }: Race<Server, T>,
 ): Promise<T> {
   return new Promise((resolve, reject) => {
     const waiting = [...servers];

@@ -1,8 +1,10 @@
 import { coreTranslate } from '@/core/runtime';
+import { isClockRejection } from '@/core/server-clock';
 import { hasCode } from '@/lib/errors';
 import { limitedText } from '@/lib/limited-text';
 import { wait } from '@/lib/wait';
 import { networkError, observeResponseClock, refusal, urlOf } from '@/services/http/json-client';
+import { askForTime } from '@/services/http/named-servers';
 import { paymentError, paymentTrace } from '@/services/http/payment-trace';
 import { ServiceError } from '@/services/http/service-error';
 
@@ -30,7 +32,8 @@ export function setServiceErrorObserver(observer?: ((code: string) => void) | nu
 /**
  * Sends a request to a store or a relay. Servers leave out fields that are empty or 0, so any field
  * of the answer may be missing. Every failure is a `ServiceError`. With `retry`, the same body may
- * be sent twice.
+ * be sent twice. If the server refuses the time of a signed request, the app's clock is corrected
+ * before this fails, so that the caller can sign it again.
  */
 export async function postProto<Reply extends object>(
   baseUrl: string,
@@ -52,6 +55,7 @@ export async function postProto<Reply extends object>(
   } catch (error) {
     trace('store.failure', paymentError(error));
     if (error instanceof ServiceError) observeError?.(error.code);
+    if (isClockRejection(error)) await askForTime();
     throw error;
   }
 }
