@@ -1,39 +1,43 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 
-/** Keeps many deadlines with a single timer, which is set to the earliest one. */
+/** Keeps many deadlines with a single pause, which ends with the earliest one. */
 export class OutboxWakeups {
   private readonly deadlines = new Map<string, number>();
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private pause = new AbortController();
 
   constructor(private readonly onDue: () => Promise<unknown>) {}
 
   schedule(id: string, at: number): void {
     this.deadlines.set(id, at);
-    this.arm();
+    void this.arm();
   }
 
   cancel(id: string): void {
-    if (this.deadlines.delete(id)) this.arm();
+    if (this.deadlines.delete(id)) void this.arm();
   }
 
   clear(): void {
     this.deadlines.clear();
-    this.arm();
+    void this.arm();
   }
 
-  private arm(): void {
-    clearTimeout(this.timer);
+  private async arm(): Promise<void> {
+    this.pause.abort();
     if (this.deadlines.size === 0) return;
+    this.pause = new AbortController();
+    const { signal } = this.pause;
     const earliest = Math.min(...this.deadlines.values());
-    this.timer = setTimeout(() => this.wake(), Math.max(0, earliest - serverTimeNow()));
+    await pauseAfterFailure(Math.max(0, earliest - serverTimeNow()), signal);
+    if (!signal.aborted) this.wake();
   }
 
   private wake(): void {
     const now = serverTimeNow();
     const due = [...this.deadlines].filter(([, at]) => at <= now);
     for (const [id] of due) this.deadlines.delete(id);
-    this.arm();
+    void this.arm();
     this.onDue().catch(logFailure('[outbox] 重试失败:'));
   }
 }

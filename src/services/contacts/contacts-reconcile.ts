@@ -2,15 +2,17 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { growingPause, pause } from '@/lib/wait';
+import { growingPause } from '@/lib/wait';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 import { type ContactList, contactIndex } from './contact-list';
 import type { Contact, RemoteContact } from './contact-types';
 
 /**
- * The pauses before the list of blocked people is requested again. They stay short, because no
- * messages are accepted meanwhile.
+ * The pauses before the list of blocked people is requested again. No messages and calls are
+ * accepted meanwhile, so they stay short for a minute: a call rings that long.
  */
 const RETRY_MS = 3000;
+const SHORT_PAUSES = 20;
 const LONGEST_RETRY_MS = 20_000;
 
 interface ReconcilePorts {
@@ -147,7 +149,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
         } catch (error) {
           if (!list.isLoadedFor(did)) throw error;
           logFailure('[contacts] 冷启动屏蔽名单同步失败，稍后重试:')(error);
-          await pause(growingPause(failures, RETRY_MS, LONGEST_RETRY_MS));
+          const growths = Math.max(failures - SHORT_PAUSES, 0);
+          await pauseAfterFailure(growingPause(growths, RETRY_MS, LONGEST_RETRY_MS));
         }
       }
     },

@@ -8,6 +8,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { addNetMs } from '@/services/http/net-time';
 import type { RelayTransport } from '@/services/relay/relay-transport';
 import { subscribeTopic } from '@/services/relay/topics';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 import { isPhoneOffline, noteNetStep } from './net-phase';
 
 const RETRY_MS = 20_000;
@@ -42,17 +43,15 @@ export function createRelayConnection(
   let isConnected = false;
   /** Whether the phone has changed its network since the last attempt to connect began. */
   let isOutdated = false;
-  let retry: ReturnType<typeof setTimeout> | undefined;
+  /** Ends the pause before the next attempt to connect. */
+  let retry = new AbortController();
   let fallback: AbortController | undefined;
 
-  signal.addEventListener('abort', () => {
-    clearTimeout(retry);
-    stopFallback();
-  });
+  signal.addEventListener('abort', stopFallback);
 
   async function connect(): Promise<void> {
     if (isConnecting || isConnected || signal.aborted) return;
-    clearTimeout(retry);
+    retry.abort();
     isConnecting = true;
     isOutdated = false;
     const startedAt = serverTimeNow();
@@ -82,16 +81,20 @@ export function createRelayConnection(
       pushLog('call', 'info', 'waku connect superseded', { ctx: { err: err.slice(0, 120) } });
       return;
     }
-    if (isOutdated) {
-      retry = setTimeout(() => void connect());
-      return;
-    }
+    if (isOutdated) return void setTimeout(connect);
     const ctx = { err: err.slice(0, 200), retryMs: RETRY_MS };
     pushCallNoise('waku-connect-fail', 'warn', 'waku connect failed', ctx);
     noteNetStep('waku', 'fail');
     console.warn('[relay-service] ⚠️ Waku 连接失败,store 通道继续,20s 后重试:', err);
-    retry = setTimeout(() => void connect(), RETRY_MS);
+    void connectLater();
     startFallback();
+  }
+
+  async function connectLater(): Promise<void> {
+    retry = new AbortController();
+    const { signal: over } = retry;
+    await pauseAfterFailure(RETRY_MS, signal, over);
+    if (!over.aborted) await connect();
   }
 
   function listen(): void {

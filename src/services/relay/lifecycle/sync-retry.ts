@@ -1,6 +1,7 @@
 import { logFailure } from '@/lib/errors';
-import { growingPause, wait } from '@/lib/wait';
+import { growingPause } from '@/lib/wait';
 import { RETRY_BASE_MS, RETRY_MAX_MS } from '@/services/relay/inbound/protocol-policy';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 
 /**
  * Syncs again if a sync couldn't fetch the messages of all chats. Those that were sent while this
@@ -19,7 +20,7 @@ export function createSyncRetry(sync: () => Promise<unknown>) {
     next.abort();
     next = new AbortController();
     const { signal } = next;
-    await wait(growingPause(failures, RETRY_BASE_MS, RETRY_MAX_MS), signal);
+    await pauseAfterFailure(growingPause(failures, RETRY_BASE_MS, RETRY_MAX_MS), signal);
     if (signal.aborted) return;
     failures += 1;
     await sync();
