@@ -196,6 +196,8 @@ export function createWakuTransport<R extends Relay>(ports: WakuTransportPorts<R
     setRealtimeNeeded(isNeeded: () => boolean): void {
       realtimeNeeded = isNeeded;
     },
+    hearsItself: async (topic: string, withinMs?: number): Promise<boolean> =>
+      (await connected()?.hearsItself(topic, withinMs)) ?? false,
     refreshSubscriptions: async (why: string): Promise<void> => connected()?.refresh(why),
     refreshIfLost: async (why: string): Promise<void> => connected()?.refreshIfLost(why),
   } satisfies RelayTransport;

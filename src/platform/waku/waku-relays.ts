@@ -51,6 +51,10 @@ export function createWakuRelays(
     get current(): string {
       return current;
     },
+    /** The peer id of another relay that has answered. If there is none, of the one in use. */
+    get other(): string {
+      return answered.find((peer) => peer !== current) ?? current;
+    },
     failures,
 
     /**

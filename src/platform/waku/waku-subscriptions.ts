@@ -2,6 +2,7 @@ import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { wait } from '@/lib/wait';
 import type { RelayEvents } from '@/platform/relay-node/relay-node';
+import { createWakuEcho } from './waku-echo';
 import { createWakuFilter } from './waku-filter';
 import type { createFilterHealth } from './waku-filter-health';
 import { createWakuHandlers } from './waku-handlers';
@@ -48,9 +49,9 @@ interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
 
 /** The subscriptions of one connection. Topics are subscribed one after another. */
 export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuSubscriptionsPorts) {
-  const { relays, health, logCall, logNoise } = ports;
+  const { pubsubTopic, relays, health, logCall, logNoise } = ports;
   const handlers = createWakuHandlers();
-  const filter = createWakuFilter(node, ports.pubsubTopic);
+  const filter = createWakuFilter(node, pubsubTopic);
   /** For each topic, the relay that last confirmed the subscription to it. */
   const confirmed = new Map<string, string>();
   /** Topics that wait in the queue to be subscribed. */
@@ -195,6 +196,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     count: (): number => handlers.topics().length,
     failOver,
     refresh,
+    hearsItself: createWakuEcho({ ...{ node, signal, relays, filter, handlers }, pubsubTopic }),
     refreshIfLost: async (why: string): Promise<void> => {
       if (wasLostWhileIdle || confirmed.size === 0) await refresh(why);
       // The relay may have lost the subscriptions without this device noticing. If so, this check

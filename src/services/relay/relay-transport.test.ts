@@ -227,6 +227,20 @@ test('a subscription lost in the background is left until somebody looks', async
   await expect.poll(() => received).toEqual(['one', 'two']);
 });
 
+test('a device hears itself unless its relay is silent, or has lost its neighbours', async () => {
+  const hears = async (relays: Relay[], withinMs?: number) => {
+    const { transport, allDialled } = setUp(relays);
+    await transport.connect();
+    await allDialled();
+    return transport.hearsItself('/im/1/0x03/proto', withinMs);
+  };
+  const [honest, silent] = [await relay(), await relay({ onMessage: () => false })];
+  expect(await hears([honest])).toBe(true);
+  expect(await hears([silent], 500)).toBe(false);
+  // The local relays don't know each other.
+  expect(await hears([honest, await relay({ nodeKey: '02'.repeat(32) })], 500)).toBe(false);
+});
+
 test('an installation finds the relay of its build, under the same name each time', async () => {
   const network = await startLocalNetwork();
   onTestFinished(() => network.stop());

@@ -32,6 +32,11 @@ export interface RelayTransport {
    * aren't renewed at once, but only at the next regular renewal or when `refreshIfLost` is called.
    */
   setRealtimeNeeded?(isNeeded: () => boolean): void;
+  /**
+   * Whether messages arrive. To find out, this device sends itself one on the topic, which nobody
+   * else may use.
+   */
+  hearsItself?(topic: string, withinMs?: number): Promise<boolean>;
   refreshSubscriptions?(why: string): Promise<void>;
   refreshIfLost?(why: string): Promise<void>;
 }

@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { bodyOf, type Did } from '@/lib/did';
+import { primitives } from '@/platform/primitives';
 
 /** In the name of a topic, the address of the person or group always begins with "0x". */
 export const TOPIC_ADDR_0X_PREFIX = true;
@@ -19,3 +20,6 @@ export const publishTopic = subscribeTopic;
  * id.
  */
 export const groupTopic = (address: Uint8Array): string => topicOf(`0x${bytesToHex(address)}`);
+
+/** A topic that nobody else uses. To relays it looks like a person's. */
+export const newTopic = (): string => topicOf(`0x${bytesToHex(primitives.randomBytes(16))}`);

@@ -22,6 +22,7 @@ import { noteNetStep } from '@/services/relay/lifecycle/net-phase';
 import { lookIntoStores } from '@/services/relay/lifecycle/store-looks';
 import { messageRuntime } from '@/services/relay/message-runtime';
 import { relayService } from '@/services/relay/relay-service';
+import { newTopic } from '@/services/relay/topics';
 import { resolveStoreForDid } from '@/services/store/store-route';
 import * as chats from '@/state/chats';
 import { waitForFreshBlocks } from '@/state/contacts';
@@ -95,6 +96,8 @@ async function rebindPushes(did: Did): Promise<void> {
   await (await import('@/services/push/registration/push-lifecycle')).bindPushAccount(did);
 }
 
+const hearsItself = (): Promise<boolean> => wakuTransport.hearsItself(newTopic());
+
 const runtime = createMobileRuntime({
   bindAccount,
   rebindDevice(did) {
@@ -130,7 +133,7 @@ export function startMobileRuntime(): () => void {
   startErrorUpload();
   const ends = [
     runtime.startMobileRuntime(),
-    ...(hasPushService ? [] : [lookIntoStores({ appState, syncOffline })]),
+    ...(hasPushService ? [] : [lookIntoStores({ appState, hearsItself, syncOffline })]),
     watchNetwork(({ isConnected }) => noteNetStep('phone', isConnected === false ? 'fail' : 'ok')),
   ];
   return () => {

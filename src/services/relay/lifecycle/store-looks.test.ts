@@ -7,7 +7,10 @@ const MINUTE_MS = 60_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a page in front looks into the stores, more rarely while nothing is missing', async () => {
+test.each([
+  { relay: 'is silent', hears: false, looks: { first: [1, 0, 12], afterNews: 3 } },
+  { relay: 'delivers', hears: true, looks: { first: [0, 0, 1], afterNews: 0 } },
+])('a page in front looks into the stores while the relay $relay', async ({ hears, looks }) => {
   let tell = () => {};
   const appState = {
     current: 'active' as AppState,
@@ -22,18 +25,18 @@ test('a page in front looks into the stores, more rarely while nothing is missin
     await vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
     return syncOffline.mock.calls.length;
   };
-  const end = lookIntoStores({ appState, syncOffline });
-  expect([await looksIn(1), await looksIn(1), await looksIn(58)]).toEqual([1, 0, 12]);
+  const end = lookIntoStores({ appState, hearsItself: async () => hears, syncOffline });
+  expect([await looksIn(1), await looksIn(1), await looksIn(58)]).toEqual(looks.first);
   syncOffline.mockResolvedValueOnce(1);
-  // The first of these looks finds a message, so that the next one follows after a minute.
-  expect(await looksIn(5)).toBe(3);
+  // If the first of these looks finds a message, the next one follows after a minute.
+  expect(await looksIn(5)).toBe(looks.afterNews);
 
   appState.current = 'background';
   tell();
   expect(await looksIn(60)).toBe(0);
   appState.current = 'active';
   tell();
-  expect(await looksIn(1)).toBe(1);
+  expect(await looksIn(1)).toBe(hears ? 0 : 1);
   end();
   expect(await looksIn(60)).toBe(0);
 });
