@@ -158,31 +158,43 @@ test('a store that only repeats the last known message has no more, whatever it 
   expect(await pull({ startToPullIndex: last })).toEqual({ ...page, reachedEnd: true });
 });
 
-test('a chat whose store invents message after message rests, and the others don’t', async () => {
-  let requests = 0;
-  vi.stubGlobal('fetch', async () => {
-    requests += 1;
-    return Response.json({ messages: [{ timestamp: '7' }], reachedEnd: false });
-  });
-  const pull = (sessionId: string) =>
-    pullMessages('https://endless.example', { did: '', deviceId: '', sessionId, limit: 50 });
-  while (requests < 100) await pull('endless');
-  await expect(pull('endless')).rejects.toMatchObject({ code: 'ERR_CHAT_RESTS' });
-  expect(requests).toBe(100);
-  expect(await pull('other')).toMatchObject({ messages: [{ timestamp: '7' }] });
+/** Reads page after page of these chats until all of them rest. Returns the number of pages. */
+async function readOn(store: string, chats: readonly string[], entries: number): Promise<number> {
+  const page = { messages: Array(entries).fill({ timestamp: '7' }), reachedEnd: false };
+  const ask = vi.fn(async () => Response.json(page));
+  vi.stubGlobal('fetch', ask);
+  const awake = new Set(chats);
+  while (awake.size > 0 && ask.mock.calls.length < 7000) {
+    for (const sessionId of awake) {
+      await pullMessages(store, { did: '', deviceId: '', sessionId, limit: 50 }).catch((error) => {
+        expect(error.code).toBe('ERR_LIST_RESTS');
+        awake.delete(sessionId);
+      });
+    }
+  }
+  return ask.mock.calls.length;
+}
+
+test('a store whose chats never end is asked less, but for those that are not to blame', async () => {
+  vi.useFakeTimers();
+  const store = 'https://endless.example';
+  expect(await readOn(store, ['endless'], 1)).toBe(600);
+  expect(await readOn(store, ['endless', 'long'], 10)).toBeGreaterThan(2900);
+  vi.advanceTimersByTime(60_000);
+  expect(await readOn(store, ['endless', 'long'], 1)).toBeLessThan(20);
+
+  const chats = Array.from({ length: 50 }, (_, chat) => `${chat}`);
+  expect(await readOn('https://liar.example', chats, 1)).toBe(600);
+  vi.useRealTimers();
 });
 
-test('a store whose many chats never end is not asked without a pause', async () => {
-  let requests = 0;
-  vi.stubGlobal('fetch', async () => {
-    requests += 1;
-    return Response.json({ messages: [{ timestamp: '7' }], reachedEnd: false });
-  });
-  for (let pull = 0; pull < 5000; pull += 1) {
-    const request = { did: '', deviceId: '', sessionId: `chat ${pull % 50}`, limit: 50 };
-    await pullMessages('https://liar.example', request).catch(() => {});
-  }
-  expect(requests).toBe(300);
+test.each([
+  ['50,000 messages', { pages: 1000, entries: 50, chats: 6 }],
+  ['messages that come three at a time', { pages: 300, entries: 3, chats: 6 }],
+])('a new device reads %s of each chat without a rest', async (_, { pages, entries, chats }) => {
+  const names = Array.from({ length: chats }, (_, chat) => `${chat}`);
+  const store = `https://${entries}.example`;
+  expect(await readOn(store, names, entries)).toBeGreaterThanOrEqual(pages * chats);
 });
 
 test('nobody waits for a host that hangs, and it is tried again with the next sync', async () => {

@@ -1,11 +1,10 @@
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
-import { createListRests } from '@/lib/list-rests';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { receivedInteger } from '@/lib/received-values';
 import type { HlcStamp } from '@/services/relay/addresses';
 import { receivedAuthor } from '@/services/wire/message-author';
 import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
-import { inBackgroundLane } from './background-lane';
+import { checkListCost, inBackgroundLane, noteListPage } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
 import { postProto } from './post-proto';
@@ -90,27 +89,16 @@ const CLOCKS_DIFFER_MS = 60_000;
  */
 const confirmed = new Set<string>();
 
-/** Chats that rest, because their store has always said that there are more messages. */
-const rests = createListRests();
-/**
- * Stores that rest, because for 300 short pages none of their chats has come to its end. If only
- * the chats rested, a store with many endless ones would always find one that is awake.
- */
-const storeRests = createListRests(300);
-
-/** Reads the page after a cursor. Fails while the chat or its store rests. */
+/** Reads the page after a cursor. Fails while the chat rests, because its store has always had more. */
 export async function pullMessages(
   baseUrl: string,
   request: PullRequest,
 ): Promise<Partial<PullReply>> {
-  if (rests.restLeftMs(request.sessionId) > 0 || storeRests.restLeftMs(baseUrl) > 0) {
-    throw new CodedError('ERR_CHAT_RESTS', 'The store has always had more messages');
-  }
+  checkListCost(baseUrl, request.sessionId);
   const reply = await inBackgroundLane(baseUrl, () => pullPlausible(baseUrl, request));
   const { messages = [], reachedEnd } = reply;
   const isLast = reachedEnd === true || messages.length === 0;
-  rests.notePage(request.sessionId, messages.length, isLast);
-  storeRests.notePage(baseUrl, messages.length, isLast);
+  noteListPage(baseUrl, request.sessionId, { entries: messages.length, isLast });
   return reply;
 }
 
