@@ -11,7 +11,7 @@ import {
   applyAnnouncement,
   holdAnnouncementKey,
 } from '@/services/groups/announcements/announcement-reader';
-import { isKeyTaken } from '@/services/groups/keys/derive-key';
+import { isKeyTaken } from '@/services/groups/keys/derive-epoch-key';
 import { ingestKeyDist } from '@/services/groups/keys/group-key-dist';
 import { decodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
@@ -54,7 +54,7 @@ export function createKeyIngest(
     recoveries: KeyRecoveries;
     requests: KeyRequests;
     giving: Pick<KeyGiving, 'giveWhatIsOwed'>;
-    recovery: Pick<KeyRecovery, 'recoverMissingGroupKey' | 'settleDispute'>;
+    recovery: Pick<KeyRecovery, 'recoverMissingGroupKey' | 'replaceHearsay' | 'settleDispute'>;
   },
 ) {
   const { account, chats, contactStore, contactsSync, groupStore, normalGroups } = ports;
@@ -78,7 +78,7 @@ export function createKeyIngest(
       chats.flushOutboxForGroup(groupId),
       // Sends new members their keys. If the user owns the group, they may have let members in
       // while this device still lacked the key.
-      giving.giveWhatIsOwed(session, groupId),
+      recovery.replaceHearsay(session, groupId).then(() => giving.giveWhatIsOwed(session, groupId)),
     ]);
     return hasPulled;
   }
@@ -127,8 +127,15 @@ export function createKeyIngest(
   ): Promise<boolean> =>
     !!groupStore.getMyGroup(groupId) ||
     (!dissolved &&
-      !contactStore.isBlocked(ownerDid) &&
+      !(await isStillBlocked(ownerDid, self)) &&
       (await checkGroupMember(groupId, self)).isMember);
+
+  /** Another device may have ended the block, so the list is loaded again before the answer is yes. */
+  async function isStillBlocked(owner: Did, self: Did): Promise<boolean> {
+    if (!contactStore.isBlocked(owner)) return false;
+    await contactsSync.refreshBeforeRefusal(self);
+    return contactStore.isBlocked(owner);
+  }
 
   /**
    * Whether a group's owner may add this user to it. Only people who may write to the user may do
