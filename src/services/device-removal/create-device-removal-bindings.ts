@@ -61,9 +61,10 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
       return session ? app.selfDeviceState(session) : 'unknown';
     },
 
-    // Publishes the keys with which others write to this phone, if an earlier attempt has failed.
-    // If this one fails too, `device-removal-watch` tries again at its next check.
-    retryPublish: (binding) => void retryPublish(binding).catch(() => {}),
+    // Publishes the keys with which others write to this phone, if an earlier attempt has failed or
+    // the server has lost them. If this fails, `device-removal-watch` tries again at its next check.
+    retryPublish: (binding) =>
+      void retryPublish(binding).catch(logFailure('[device-removal] device keys not published:')),
 
     inCall() {
       const { phase } = app.currentCallState();

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
+import type { RegistrationBody } from '@/services/store/account-calls';
 import { type DeviceSession, sessionAuthorizes } from './create-device-session';
 import {
   aDeviceSession,
@@ -323,6 +324,18 @@ describe('the standing of this device', () => {
     storePublishDevice.mockRejectedValue(clockRejection());
     await device.publishDevice(session, {});
     expect(await device.selfDeviceState(session)).toBe('pending');
+  });
+
+  test('pending, when the server has lost the identity, which is then registered again', async () => {
+    const { device, storeRegisterDID, storeRotateSPK } = setUp();
+    const session = aDeviceSession();
+    const registration = { accountIkPub: 'key' } as RegistrationBody;
+    await device.saveDeviceSession(session);
+    await device.keepRegistration(session.deviceId, registration);
+    expect(await device.selfDeviceState(session)).toBe('pending');
+    await device.retryPendingPublish(session);
+    expect(storeRegisterDID.mock.calls).toEqual([[DID, registration]]);
+    expect(storeRotateSPK).toHaveBeenCalledOnce();
   });
 });
 

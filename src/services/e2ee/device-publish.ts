@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import type { RegistrationBody } from '@/services/store/account-calls';
 import { u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
 import { did16, wireAddress, wireProof } from './device-signer';
@@ -11,6 +12,7 @@ export interface PublishPorts {
   kvSet(key: string, value: unknown): Promise<void>;
   storeLogin(did: Did, body: object): Promise<unknown>;
   storePublishDevice(did: Did, body: object): Promise<unknown>;
+  storeRegisterDID(did: Did, body: RegistrationBody): Promise<unknown>;
   serverTimeNow(): number;
   isClockRejection(error: unknown): boolean;
   noteClockRejection(): void;
@@ -19,9 +21,11 @@ export interface PublishPorts {
 interface Neighbours {
   loadDeviceSession(): Promise<DeviceSession | null>;
   maybeRotateSpk(session: DeviceSession): Promise<void>;
+  rotateSpk(session: DeviceSession): Promise<void>;
 }
 
 const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`;
+const registrationKey = (deviceId: string) => `device.registration.v1.${deviceId}`;
 
 /**
  * Publishes the device's keys on its identity's server, and tells the server when the device is in
@@ -29,7 +33,7 @@ const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`
  */
 export function createDevicePublish(
   ports: PublishPorts,
-  { loadDeviceSession, maybeRotateSpk }: Neighbours,
+  { loadDeviceSession, maybeRotateSpk, rotateSpk }: Neighbours,
 ) {
   const tracking = createPublishTracking();
 
@@ -76,18 +80,48 @@ export function createDevicePublish(
   const pendingPublish = async (deviceId: string) =>
     (await ports.kvGet(pendingKey(deviceId))) as object | null;
 
-  async function retryPendingPublish(session: DeviceSession): Promise<void> {
+  /** Publishes the device's keys again if that failed before. Returns whether it had failed. */
+  async function publishPending(session: DeviceSession): Promise<boolean> {
     const device = await pendingPublish(session.deviceId).catch(() => null);
-    if (!device) return;
+    if (!device) return false;
     console.log('[device] 重试设备发布…');
     await publishDevice(session, device);
+    return true;
   }
+
+  const registrationFrom = async (deviceId: string) =>
+    (await ports.kvGet(registrationKey(deviceId))) as RegistrationBody | null;
 
   return {
     tracking,
     pendingPublish,
     publishDevice,
-    retryPendingPublish,
+
+    /**
+     * Keeps the request with which this device has registered its identity. The server may lose the
+     * identity, for example when it is restored from an older backup.
+     */
+    keepRegistration: (deviceId: string, body: RegistrationBody): Promise<void> =>
+      ports
+        .kvSet(registrationKey(deviceId), body)
+        .catch(logFailure('[device] registration not kept:')),
+
+    hasRegistered: async (deviceId: string): Promise<boolean> =>
+      Boolean(await registrationFrom(deviceId)),
+
+    /**
+     * Call this if the server doesn't have this device's keys. Publishes them if that failed before.
+     * Otherwise the server has lost the identity, and is sent its registration again.
+     */
+    async retryPendingPublish(session: DeviceSession): Promise<void> {
+      if (await publishPending(session)) return;
+      const registration = await registrationFrom(session.deviceId);
+      if (!registration) return;
+      await ports.storeRegisterDID(session.did, registration);
+      console.log('[device] identity registered again');
+      // The registration contains the device's first signed prekey, which may be too old.
+      await rotateSpk(session);
+    },
 
     /**
      * Tells the store that this device is in use. Also replaces its signed prekey if necessary, and
@@ -102,7 +136,7 @@ export function createDevicePublish(
           ...proofNow(session, 'quenda:login:v1'),
         });
         void maybeRotateSpk(session);
-        void retryPendingPublish(session);
+        void publishPending(session);
       } catch {
         // A failure doesn't matter, because the next sign-in tells the store again that the device
         // is in use.

@@ -63,6 +63,7 @@ export function setUp() {
     storeListDevices: vi.fn(async (): Promise<ListedDevice[]> => []),
     storeLogin: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),
     storePublishDevice: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),
+    storeRegisterDID: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),
     storeReplenishOPK: vi.fn(async (_did: string, _body: object) => ({ opkTotal: 20 })),
     storeReplaceOPK: vi.fn(async (_did: string, _body: object) => ({ opkTotal: 20 })),
     storeRotateSPK: vi.fn(async (_did: string, _body: object): Promise<unknown> => ({})),

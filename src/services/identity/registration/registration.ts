@@ -51,7 +51,7 @@ type OnProgress = (step: 'proving' | 'registering') => void;
 type RegistrationPorts = GatePorts &
   BackupPorts &
   Pick<typeof Store, 'storeRegisterDID' | 'storeGetAccountIK'> &
-  Pick<typeof Devices, 'saveDeviceSession'> &
+  Pick<typeof Devices, 'saveDeviceSession' | 'keepRegistration'> &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice'> & {
     prove: typeof prove;
     forgetReadGate(index: string): void;
@@ -109,6 +109,7 @@ export function createRegistration(ports: RegistrationPorts) {
 
       trace('register.phase', { phase: 'session-save' });
       await ports.saveDeviceSession(session, { strict: true });
+      await ports.keepRegistration(session.deviceId, body);
       await ports
         .cacheRemarkPdk(accountIk, did)
         .catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
