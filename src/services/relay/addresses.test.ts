@@ -38,8 +38,8 @@ test.each([
 
 test('nobody can send a stamp that is the last of all', () => {
   const now = Date.now();
-  const year = 365 * 24 * 3_600_000;
-  const last = { l: now + year, c: 2 ** 31 - 1 };
+  const day = 24 * 3_600_000;
+  const last = { l: now + day, c: 2 ** 31 - 1 };
   expect(isUsableStamp(last, now)).toBe(true);
   const answer = hlcSendLocal(hlcReceive({ l: now, c: 0 }, last.l, last.c, now), now);
   expect(hlcCompare(answer, last)).toBeGreaterThan(0);

@@ -15,10 +15,11 @@ const GROUP_TAG = utf8ToBytes('quenda:group-addr:v1');
 
 /**
  * Limits for the clock of a message: how far it may be ahead of the server's time, and its counter.
- * Clocks beyond them are ignored, because a sender could otherwise keep a message below all later
- * ones for ever.
+ * Clocks beyond them are ignored, because all devices in the chat follow the latest clock, and until
+ * that time is reached, they no longer tell when a message was written. A phone whose date is set by
+ * hand can be off by up to a day without its user noticing.
  */
-const MOST_AHEAD_MS = 365 * 24 * 3_600_000;
+const MOST_AHEAD_MS = 24 * 3_600_000;
 const COUNTER_END = 2 ** 31;
 
 /** The store address for the messages between two identities. Both sides compute the same one. */

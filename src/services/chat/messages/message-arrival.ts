@@ -63,13 +63,14 @@ export function receiveMessage(
 }
 
 /**
- * Replaces an impossible clock by the message's time. Otherwise the message would stay the newest
- * for ever.
+ * Replaces an impossible clock by the message's time, but at most the present, so that the next
+ * messages come after it.
  */
 function withinTime(message: ChatMessage): ChatMessage {
   const { order, ts } = message;
-  return order && !isUsableStamp(order, serverTimeNow())
-    ? { ...message, order: { ...order, l: ts, c: 0 } }
+  const now = serverTimeNow();
+  return order && !isUsableStamp(order, now)
+    ? { ...message, order: { ...order, l: Math.min(ts, now), c: 0 } }
     : message;
 }
 
