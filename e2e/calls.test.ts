@@ -57,6 +57,18 @@ test('two people call each other, hear and see each other, and go on chatting', 
     await grows(async () => (await received()).sound);
     await grows(async () => (await received()).pictures);
   }
+  // Ann is asked whether to leave the page, and stays. So the call goes on.
+  const question = ann.page.waitForEvent('dialog');
+  await ann.page.evaluate(() => {
+    onbeforeunload = (event) => event.preventDefault();
+    setTimeout(() => location.assign('about:blank'));
+  });
+  await (await question).dismiss();
+  await ann.page.evaluate(() => {
+    onbeforeunload = null;
+  });
+  await grows(async () => (await benMedia.received()).sound);
+
   // Ann leaves the page. The call waits for people who lose their connection, but not for those who
   // leave.
   await ann.page.goto('about:blank');
