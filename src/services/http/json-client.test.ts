@@ -74,6 +74,10 @@ test.each([
 });
 
 test('gives up after the time-out, and counts the wait', async () => {
+  const slow = await serve((_, response) => void response.writeHead(200).write('{'));
+  await expect(httpGetJson(slow, '/', { timeoutMs: 100 })).rejects.toMatchObject({
+    code: 'ERR_TIMEOUT',
+  });
   const base = await serve(() => {});
   const before = netMsNow();
   const timeout = { code: 'ERR_TIMEOUT', status: undefined };

@@ -4,14 +4,15 @@ import { limitedText } from '@/lib/limited-text';
 import { addNetMs } from './net-time';
 import { ServiceError } from './service-error';
 
-/** How long to wait until an answer begins. */
+/** How long to wait until an answer begins, if the caller sets no limit. */
 const TIMEOUT_MS = 12_000;
-/** Time limit for the body. A server could otherwise send single bytes forever. */
+/** Time limit for the body then. A server could otherwise send single bytes forever. */
 const BODY_MS = 20_000;
 
 type QueryValue = string | number | boolean | null | undefined;
 
 interface RequestOptions {
+  /** Limits the whole answer. */
   timeoutMs?: number;
 }
 
@@ -81,20 +82,22 @@ function queryOf(query: Record<string, QueryValue>): string {
 async function exchange(
   url: string,
   init: RequestInit,
-  timeoutMs = TIMEOUT_MS,
+  timeoutMs: number | undefined,
   timeoutText: () => string,
 ) {
   const end = new AbortController();
   const { signal } = end;
-  let timer = setTimeout(() => end.abort(), timeoutMs);
+  let timer = setTimeout(() => end.abort(), timeoutMs ?? TIMEOUT_MS);
   const sentAt = Date.now();
   try {
     const response = await fetch(url, { ...init, signal }).finally(() =>
       addNetMs(Date.now() - sentAt),
     );
     observeResponseClock(url, response, sentAt);
-    clearTimeout(timer);
-    timer = setTimeout(() => end.abort(), BODY_MS);
+    if (timeoutMs === undefined) {
+      clearTimeout(timer);
+      timer = setTimeout(() => end.abort(), BODY_MS);
+    }
     return { response, body: parse(await limitedText(response)) };
   } catch (error) {
     throw signal.aborted ? new ServiceError('ERR_TIMEOUT', timeoutText()) : networkError(error);

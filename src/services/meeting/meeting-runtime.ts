@@ -14,7 +14,7 @@ import { equals } from 'uint8arrays/equals';
 import { callTag } from '@/diagnostics/create-push-diag-log';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
-import { logFailure, messageOf } from '@/lib/errors';
+import { hasCode, logFailure, messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { wait } from '@/lib/wait';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
@@ -25,7 +25,11 @@ import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/n
 import { isDeviceIdentity, isOwnIdentity } from '@/services/call-media/participant-identity';
 import type { Grant } from '@/services/crypto/account-keys';
 import type { KeyPair } from '@/services/crypto/primitives';
-import type { OnKeyProvider, SfuConnection } from '@/services/sfu/sfu-connect';
+import {
+  MEDIA_NOT_WANTED,
+  type OnKeyProvider,
+  type SfuConnection,
+} from '@/services/sfu/sfu-connect';
 import * as sfuConnection from '@/services/sfu/sfu-connection';
 import { sfuSelector } from '@/services/sfu/sfu-selector';
 import {
@@ -116,6 +120,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     let standby: { stop: AbortController; task: Promise<SfuConnection | undefined> } | undefined;
     let connecting: Promise<SfuConnection> | undefined;
     let hasAskedForMedia = false;
+    /** Whether an attempt to enter the room has failed, and not because this device has left. */
+    let wasShutOut = false;
     let disposal: Promise<void> | undefined;
     /** When the media were last connected. Undefined if they never were. */
     let mediaSeenAt: number | undefined;
@@ -170,8 +176,10 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
     function neverBegan(): boolean {
       // A user who gives up disposes of this runtime or tells the server, which then ends the
       // meeting. If the channel closes without either, the server has refused it or can't be reached.
+      // It may also take every meeting, but let nobody into its room.
       const last = channel.getSnapshot();
-      const mayBeByUser = disposal !== undefined || (last && isTerminalSnapshot(last));
+      const isOver = last !== undefined && isTerminalSnapshot(last);
+      const mayBeByUser = isOver || (disposal !== undefined && !wasShutOut);
       const hadTime = nowMonotonic() - createdAt >= BEGIN_MS;
       return (hadTime || !mayBeByUser) && hasFailed() && mediaSeenAt === undefined;
     }
@@ -282,8 +290,9 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       hasAskedForMedia = true;
       const task = joinRoom();
       connecting = task;
-      task.catch(() => {
+      task.catch((error) => {
         connecting = undefined;
+        wasShutOut ||= !end.signal.aborted && !hasCode(error, MEDIA_NOT_WANTED);
       });
       return task;
     }

@@ -194,7 +194,7 @@ test('hanging up waits neither for a room nor for a channel that says nothing', 
       }),
   );
   const connecting = ben.meetings.connect(id, keys);
-  const isLeft = expect(connecting).rejects.toThrow('left');
+  const isLeft = expect(connecting).rejects.toThrow('canceled');
   await vi.waitFor(() => expect(connect).toHaveBeenCalled());
   const request = vi.spyOn(runtime.channel, 'request').mockReturnValue(new Promise(() => {}));
   void ben.meetings.close(id);
@@ -291,6 +291,17 @@ test('a server that refuses a new call is blamed at once', async () => {
   ann.selector.reportFailure.mockClear();
   const repeated = ann.meetings.open(id, ben.did, apiUrl, peerId, true);
   await expect(repeated).rejects.toThrow('meeting error');
+  expect(ann.selector.reportFailure.mock.calls).toEqual([[peerId]]);
+});
+
+test('a server that takes a call, but lets nobody into its room, is blamed', async () => {
+  const id = newMeetingId();
+  const { apiUrl, peerId } = await locateSfu({ meetingId: id });
+  await ann.meetings.open(id, ben.did, apiUrl, peerId, true);
+  ann.selector.reportFailure.mockClear();
+  vi.spyOn(ann.media, 'connect').mockRejectedValueOnce(new Error('no room'));
+  await expect(ann.meetings.connect(id, keys)).rejects.toThrow('no room');
+  await ann.meetings.session(id).runtime.dispose();
   expect(ann.selector.reportFailure.mock.calls).toEqual([[peerId]]);
 });
 

@@ -9,7 +9,7 @@
  * A device on standby is in the room, but isn't heard until `promoteStandbyMedia`.
  */
 
-import { messageOf } from '@/lib/errors';
+import { CodedError, messageOf } from '@/lib/errors';
 import type { SfuKeyProvider } from '@/platform/calls/sfu-media.types';
 import type { measureCallStep } from '@/services/call-media/call-step-timing';
 import type { liveKitClient } from '@/services/call-media/media-client';
@@ -60,6 +60,12 @@ export interface RoomEntry {
    */
   assertWanted(): void;
 }
+
+/**
+ * The code of the error if this device has left the meeting while it connected, or is still in
+ * another one. So the media server isn't to blame.
+ */
+export const MEDIA_NOT_WANTED = 'ERR_MEDIA_NOT_WANTED';
 
 interface ConnectPorts {
   media: Pick<
@@ -148,12 +154,13 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
     async connectMeetingMedia(request: MeetingMediaRequest): Promise<SfuConnection> {
       const { meetingId, identity, peerId, ticket, signal, now, onKeyProvider } = request;
       const token = roomTokenFromMeetingTicket(ticket, { now, identity, meetingId, peerId });
+      const isWanted = () => !signal.aborted && owner === meetingId;
       const assertWanted = () => {
-        if (signal.aborted || owner !== meetingId) throw canceledError();
+        if (!isWanted()) throw canceledError();
       };
       if (signal.aborted) throw canceledError();
       if (owner !== undefined && owner !== meetingId) {
-        throw new Error('another meeting owns the local media');
+        throw new CodedError(MEDIA_NOT_WANTED, 'another meeting owns the local media');
       }
       owner = meetingId;
       followRoom();
@@ -166,8 +173,10 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
         return entered;
       } catch (error) {
         console.warn('[meeting] media connection failed', messageOf(error));
+        // Whoever leaves during the attempt makes it fail in any of its steps.
+        const reason = isWanted() ? error : canceledError();
         await disconnectFromSfuIfMeeting(meetingId);
-        throw error;
+        throw reason;
       }
     },
 
@@ -213,4 +222,4 @@ export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
   };
 }
 
-const canceledError = () => new Error('meeting media connection canceled');
+const canceledError = () => new CodedError(MEDIA_NOT_WANTED, 'meeting media connection canceled');

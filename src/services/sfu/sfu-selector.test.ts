@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createSfuSelector, scoreCandidate } from './sfu-selector';
 
 const candidateOf = (peerId: string) => ({ peerId, wsUrl: '', apiUrl: peerId, region: 'eu' });
@@ -9,11 +9,11 @@ const IDLE = { livekit_up: true, accepting: true, participants: 0, cpu: 0 };
  * Simulates three media servers: `a` has the fewest participants, `c` the most. `answers` changes
  * what they report.
  */
-function setUp(answers: Record<string, object | Error | Promise<never>> = {}) {
+function setUp(answers: Record<string, object | Error> = {}) {
   let now = 1_700_000_000_000;
   vi.spyOn(console, 'warn').mockReturnValue();
   const httpGetJson = vi.fn(async (peerId: string) => {
-    const answer = (await answers[peerId]) ?? {};
+    const answer = answers[peerId] ?? {};
     if (answer instanceof Error) throw answer;
     return { ...IDLE, participants: peerId.charCodeAt(0), ...answer };
   });
@@ -73,15 +73,6 @@ test('picks the best that runs and takes the meeting, and prefers others to one 
   pass(300_000);
   await selected();
   expect(httpGetJson).toHaveBeenCalledTimes(6);
-});
-
-test('waits only a moment for a server whose answer never ends', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const { selected } = setUp({ a: new Promise<never>(() => {}) });
-  const choice = selected();
-  await vi.advanceTimersByTimeAsync(1500);
-  expect(await choice).toBe('b');
 });
 
 test('measures anew when nobody answered, and after a change of network', async () => {

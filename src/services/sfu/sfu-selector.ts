@@ -1,6 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
-import { limitTime } from '@/lib/limit-time';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { httpGetJson } from '@/services/http/json-client';
@@ -68,14 +67,7 @@ export function createSfuSelector(ports: SelectorPorts) {
     { preferRegion, diagnosticMeetingId = '' }: SelectOptions,
   ): Promise<SfuProbe | null> {
     const { peerId, apiUrl } = candidate;
-    // The request's own limit ends with the head of the answer. Calls wait for this measurement, so
-    // a server that sends its answer slowly must not hold them up.
-    const ask = () =>
-      limitTime(
-        httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS }),
-        PROBE_TIMEOUT_MS,
-        () => new ServiceError('ERR_TIMEOUT', 'no whole answer in time'),
-      );
+    const ask = () => httpGetJson(apiUrl, '/stat', { timeoutMs: PROBE_TIMEOUT_MS });
     const fields = { node: peerId.slice(0, 12) };
     const sentAt = stopwatch();
     try {

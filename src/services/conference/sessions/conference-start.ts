@@ -1,11 +1,9 @@
 import * as runtimes from '@/services/conference/conference-runtime';
 import { locateSfu } from '@/services/sfu/sfu-connection';
-import { sfuSelector } from '@/services/sfu/sfu-selector';
 import { identityContext } from '@/state/identity-context';
 import { createConferenceStart } from './create-conference-start';
 
 export const startGroupMeetingWith = createConferenceStart({
   ...{ runtimes, locateSfu },
-  selector: sfuSelector,
   signedInDid: () => identityContext.auth().did,
 });

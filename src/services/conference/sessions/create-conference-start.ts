@@ -4,7 +4,6 @@ import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
 import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
-import type { sfuSelector } from '@/services/sfu/sfu-selector';
 import type { openConferenceSession } from './conference-sessions';
 import { mediaKeyReinjector } from './media-key-reinjector';
 
@@ -27,18 +26,14 @@ export interface StartedMeeting {
 }
 
 interface ConferenceStartPorts {
-  runtimes: Pick<
-    typeof ConferenceRuntimes,
-    'buildConferenceRuntime' | 'conferenceRuntime' | 'discardConferenceRuntime'
-  >;
-  selector: Pick<typeof sfuSelector, 'reportFailure'>;
+  runtimes: Pick<typeof ConferenceRuntimes, 'buildConferenceRuntime' | 'discardConferenceRuntime'>;
   locateSfu(): Promise<SfuEndpoint>;
   /** Empty if nobody is signed in. */
   signedInDid(): Did;
 }
 
 export const createConferenceStart =
-  ({ runtimes, selector, locateSfu, signedInDid }: ConferenceStartPorts) =>
+  ({ runtimes, locateSfu, signedInDid }: ConferenceStartPorts) =>
   async ({
     groupId,
     mediaType,
@@ -84,10 +79,6 @@ export const createConferenceStart =
         await connectMedia();
       } catch (error) {
         logFailure('[conference-start] host media connection failed')(error);
-        // A server may take every meeting, but let nobody into its room. The next meeting then
-        // prefers another server. If the user has left, which also ends the attempt to connect, the
-        // runtime is no longer the current one.
-        if (runtimes.conferenceRuntime() === started) selector.reportFailure(peerId);
         runtimes.discardConferenceRuntime(started);
         await dispose().catch(logFailure('[conference-start] dispose after media failure failed'));
         throw error;

@@ -19,7 +19,6 @@ function setUp() {
   const built = { distributor } as unknown as ConferenceRuntime;
   const runtimes = {
     buildConferenceRuntime: vi.fn((): ConferenceRuntime | null => built),
-    conferenceRuntime: vi.fn((): ConferenceRuntime | null => built),
     discardConferenceRuntime: vi.fn(),
   };
   const snapshot = Snapshot.create({
@@ -32,9 +31,8 @@ function setUp() {
   const conference = { session } as unknown as ConferenceSession;
   const openSession = vi.fn(async () => conference);
   const signedInDid = vi.fn(() => HOST);
-  const selector = { reportFailure: vi.fn() };
   const start = () =>
-    createConferenceStart({ runtimes, selector, signedInDid, locateSfu: async () => SFU })({
+    createConferenceStart({ runtimes, signedInDid, locateSfu: async () => SFU })({
       ...{ groupId: 'group', mediaType: 'video', selfDid: HOST, openSession },
     });
 
@@ -58,7 +56,6 @@ function setUp() {
     join,
     runtime,
     runtimes,
-    selector,
     self,
     signedInDid,
     snapshot,
@@ -77,16 +74,6 @@ test('a meeting starts before the host is heard and seen', async () => {
   await expect(media).rejects.toThrow('no media');
   expect(runtimes.discardConferenceRuntime).toHaveBeenCalledOnce();
   expect(runtime.dispose).toHaveBeenCalledOnce();
-});
-
-test('a server that lets the host into no room is blamed, unless the host has left', async () => {
-  const { start, runtime, runtimes, selector } = setUp();
-  runtime.connectMedia.mockRejectedValue(new Error('no media'));
-  runtimes.conferenceRuntime.mockReturnValueOnce(null);
-  await expect((await start()).media).rejects.toThrow('no media');
-  expect(selector.reportFailure).not.toHaveBeenCalled();
-  await expect((await start()).media).rejects.toThrow('no media');
-  expect(selector.reportFailure.mock.calls).toEqual([['sfu']]);
 });
 
 test('a start that fails leaves nothing behind', async () => {
