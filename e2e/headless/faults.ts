@@ -5,7 +5,11 @@ import { keyValue } from '@/platform/storage/key-value';
 import { secureStore } from '@/platform/storage/secure-store';
 import { wakuTransport } from '@/platform/waku';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
-import { heldGroupKeys, replaceGroupKey } from '@/services/groups/keys/group-keyring';
+import {
+  clearGroupKeyRing,
+  heldGroupKeys,
+  putGroupKeys,
+} from '@/services/groups/keys/group-keyring';
 import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
 import { outgoingHead, publishToGroup } from '@/services/groups/wire/group-wire-message';
 import {
@@ -63,9 +67,10 @@ export function stopAtAnswer(path: string): void {
 /** From now on, this phone gives made-up keys to members who ask for those of the group. */
 export async function makeUpKeys(groupId: string): Promise<void> {
   const did = (await loadDeviceSession())?.did ?? NOBODY;
-  for (const { epoch } of await heldGroupKeys(did, groupId)) {
-    await replaceGroupKey(did, groupId, epoch, new Uint8Array(32).fill(7));
-  }
+  const held = await heldGroupKeys(did, groupId);
+  await clearGroupKeyRing(did, groupId);
+  const madeUp = held.map(({ epoch }) => ({ epoch, key: new Uint8Array(32).fill(7) }));
+  await putGroupKeys(did, groupId, madeUp);
 }
 
 const overheard: Uint8Array[] = [];

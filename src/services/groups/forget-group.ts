@@ -4,7 +4,6 @@ import { clearGroupNote } from '@/services/account/group-notes';
 import { clearAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
 import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
-import { forgetUnconfirmedKeys } from '@/services/groups/keys/unconfirmed-keys';
 import { forgetTextKeys } from '@/services/groups/keys/unconfirmed-texts';
 import { clearGk } from '@/services/groups/privacy/privacy-gk';
 
@@ -27,7 +26,6 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
   await Promise.all([
     clearGk(did, groupId),
     clearGroupKeyRing(did, groupId),
-    forgetUnconfirmedKeys(did, groupId).catch(logFailure('[group-key] given keys not removed:')),
     forgetTextKeys(did, groupId).catch(logFailure('[group-key] notes on texts not removed:')),
     clearPrivacyKeyStep(did, groupId).catch(logFailure('[group-key] 换代标记清除失败:')),
     clearAnnouncement(did, groupId),

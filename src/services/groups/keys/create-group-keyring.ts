@@ -1,76 +1,76 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { equals } from 'uint8arrays/equals';
 import { type Did, didHex } from '@/lib/did';
-import { CodedError, logFailure } from '@/lib/errors';
+import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createListeners } from '@/lib/listeners';
 import { parseSecretJson } from '@/lib/secret-json';
-import {
-  addGroupKey,
-  emptyKeyRing,
-  type GroupKeyRing,
-  pruneGroupKeys,
-  selectGroupKey,
-} from '@/services/crypto';
+import { emptyKeyRing, type GroupKeyRing, pruneGroupKeys, selectGroupKey } from '@/services/crypto';
 import type { SecretStore } from '@/services/groups/secret-store';
 import type { EpochKey } from './epoch-key';
-import { chainPosition, stepGroupKey } from './group-key-chain';
+import { decodeVotes, encodeVotes, type VotesByEpoch } from './key-votes';
+import { type KnownKeys, withKey } from './known-keys';
 
 export type { GroupKeyRing } from '@/services/crypto';
 
-/** Two different keys for one epoch. The first one stays, because messages may depend on it. */
-export class GroupKeyConflictError extends CodedError {
-  override name = 'GroupKeyConflictError';
+const NOTHING: KnownKeys = { keys: emptyKeyRing(), votes: new Map() };
 
-  constructor(groupId: string, epoch: number) {
-    super(
-      'ERR_GROUP_KEY_CONFLICT',
-      `[group-keyring] ${groupId.slice(0, 8)} epoch ${epoch} already holds a different key`,
-    );
-  }
+interface FormerVotes {
+  /** The votes that an earlier version of the app stored beside the keys. */
+  read(did: Did, groupId: string): Promise<VotesByEpoch>;
+  remove(did: Did, groupId: string): Promise<void>;
 }
 
-/** Stores the keys of each group that an identity belongs to. */
-export function createGroupKeyring(store: SecretStore) {
+/**
+ * Stores the keys of each group that an identity belongs to, and the members' votes for them. They
+ * share one entry, so that an interruption can't leave a false key without its votes.
+ */
+export function createGroupKeyring(store: SecretStore, formerVotes: FormerVotes) {
   const inTurn = createKeyedQueue();
 
   /** Cached keys. Each message needs one, and a phone's secure store takes milliseconds to read. */
-  const rings = new Map<string, Promise<GroupKeyRing>>();
+  const cache = new Map<string, Promise<KnownKeys>>();
   const replacements = createListeners<[groupId: string]>('[group-keyring] new key not noticed:');
 
-  /** The keys of a group that this device has. Fails if they can't be read. */
-  async function readGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
+  async function read(did: Did, groupId: string): Promise<KnownKeys> {
+    const text = await store.get(keyOf(did, groupId));
+    if (text === null) return NOTHING;
+    const { keys, votes } = decode(text);
+    return { keys, votes: votes ?? (await formerVotes.read(did, groupId)) };
+  }
+
+  /** What this device knows of a group's keys. Fails if that can't be read. */
+  async function readKnownKeys(did: Did, groupId: string): Promise<KnownKeys> {
     const key = keyOf(did, groupId);
-    const known = rings.get(key);
+    const known = cache.get(key);
     if (known) return known;
-    const reading = store
-      .get(key)
-      .then((text) => (text === null ? emptyKeyRing() : decodeRing(text)));
-    rings.set(key, reading);
-    reading.catch(() => rings.delete(key));
+    const reading = read(did, groupId);
+    cache.set(key, reading);
+    reading.catch(() => cache.delete(key));
     return reading;
   }
 
-  async function write(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
-    const key = keyOf(did, groupId);
-    rings.delete(key);
-    await store.set(key, encodeRing(ring));
-    rings.set(key, Promise.resolve(ring));
-  }
+  /** The same, but nothing is known if it can't be read. */
+  const loadKnownKeys = async (did: Did, groupId: string): Promise<KnownKeys> =>
+    (await readKnownKeys(did, groupId).catch(logFailure('[group-keyring] load 失败:'))) ?? NOTHING;
 
   /**
-   * Changes the stored keys of a group. Fails if they can't be read, because they would be
-   * overwritten.
+   * Changes the stored keys of a group in one write. Fails if they can't be read, because they would
+   * be overwritten.
    */
-  const change = (
+  const changeKnownKeys = (
     did: Did,
     groupId: string,
-    next: (ring: GroupKeyRing) => GroupKeyRing,
-  ): Promise<GroupKeyRing> =>
+    next: (known: KnownKeys) => KnownKeys,
+  ): Promise<KnownKeys> =>
     inTurn(keyOf(did, groupId), async () => {
-      const ring = await readGroupKeyRing(did, groupId);
-      const changed = next(ring);
-      if (changed !== ring) await write(did, groupId, changed);
+      const key = keyOf(did, groupId);
+      const known = await readKnownKeys(did, groupId);
+      const changed = next(known);
+      if (changed === known) return known;
+      cache.delete(key);
+      await store.set(key, encode(changed));
+      cache.set(key, Promise.resolve(changed));
+      if (isAnyReplaced(known, changed)) replacements.tell(groupId);
       return changed;
     });
 
@@ -78,27 +78,19 @@ export function createGroupKeyring(store: SecretStore) {
    * Loads the keys of a group that this device has. The result is empty if the stored keys can't be
    * read.
    */
-  async function loadGroupKeyRing(did: Did, groupId: string): Promise<GroupKeyRing> {
-    const ring = await readGroupKeyRing(did, groupId).catch(
-      logFailure('[group-keyring] load 失败:'),
-    );
-    return ring ?? emptyKeyRing();
-  }
+  const loadGroupKeyRing = async (did: Did, groupId: string): Promise<GroupKeyRing> =>
+    (await loadKnownKeys(did, groupId)).keys;
 
   /** Stores all of the keys, or none if one of them contradicts a stored key. */
-  const putGroupKeys = (
+  const putGroupKeys = async (
     did: Did,
     groupId: string,
     keys: readonly EpochKey[],
-  ): Promise<GroupKeyRing> =>
-    change(did, groupId, (held) =>
-      keys.reduce((ring, { epoch, key }) => {
-        const known = selectGroupKey(ring, epoch);
-        if (!known) return addGroupKey(ring, epoch, key);
-        if (bytesToHex(known) !== bytesToHex(key)) throw new GroupKeyConflictError(groupId, epoch);
-        return ring;
-      }, held),
-    );
+  ): Promise<GroupKeyRing> => {
+    const put = (known: KnownKeys) =>
+      keys.reduce((former, key) => withKey(former, groupId, key), known);
+    return (await changeKnownKeys(did, groupId, put)).keys;
+  };
 
   /** The keys of a group that this device has, ordered by epoch, the oldest first. */
   async function heldGroupKeys(did: Did, groupId: string): Promise<EpochKey[]> {
@@ -107,7 +99,9 @@ export function createGroupKeyring(store: SecretStore) {
   }
 
   return {
-    readGroupKeyRing,
+    readKnownKeys,
+    loadKnownKeys,
+    changeKnownKeys,
     loadGroupKeyRing,
     putGroupKeys,
     heldGroupKeys,
@@ -115,32 +109,13 @@ export function createGroupKeyring(store: SecretStore) {
     putGroupKey: (did: Did, groupId: string, epoch: number, key: Uint8Array) =>
       putGroupKeys(did, groupId, [{ epoch, key }]),
 
-    /**
-     * Replaces a group key that turned out to be wrong, and removes the later keys that were
-     * derived from it, except those of the epochs in `lasting`.
-     */
-    async replaceGroupKey(
-      did: Did,
-      groupId: string,
-      epoch: number,
-      key: Uint8Array,
-      lasting: readonly number[] = [],
-    ): Promise<void> {
-      let isReplaced = false;
-      await change(did, groupId, (ring) => {
-        const held = selectGroupKey(ring, epoch);
-        if (held && equals(held, key)) return ring;
-        isReplaced = !!held;
-        return addGroupKey(withoutChain(ring, groupId, epoch, lasting), epoch, key);
-      });
-      if (isReplaced) replacements.tell(groupId);
-    },
-
     /** Calls the listener each time a group's key has turned out to be wrong. */
     subscribeReplacedKeys: replacements.add,
 
-    async saveGroupKeyRing(did: Did, groupId: string, ring: GroupKeyRing): Promise<void> {
-      await write(did, groupId, ring).catch(logFailure('[group-keyring] save 失败:'));
+    async saveGroupKeyRing(did: Did, groupId: string, keys: GroupKeyRing): Promise<void> {
+      await changeKnownKeys(did, groupId, ({ votes }) => ({ keys, votes })).catch(
+        logFailure('[group-keyring] save 失败:'),
+      );
     },
 
     async getGroupKey(did: Did, groupId: string, epoch: number): Promise<Uint8Array | null> {
@@ -160,12 +135,17 @@ export function createGroupKeyring(store: SecretStore) {
     },
 
     /** Removes all keys except those of the given epochs. */
-    pruneGroupKeyRing: (did: Did, groupId: string, epochs: number[]): Promise<GroupKeyRing> =>
-      change(did, groupId, (ring) => pruneGroupKeys(ring, epochs)),
+    async pruneGroupKeyRing(did: Did, groupId: string, epochs: number[]): Promise<GroupKeyRing> {
+      const prune = ({ keys, votes }: KnownKeys) => ({ keys: pruneGroupKeys(keys, epochs), votes });
+      return (await changeKnownKeys(did, groupId, prune)).keys;
+    },
 
     async clearGroupKeyRing(did: Did, groupId: string): Promise<void> {
       const key = keyOf(did, groupId);
-      const remove = () => store.remove(key).finally(() => rings.delete(key));
+      const remove = async () => {
+        await store.remove(key).finally(() => cache.delete(key));
+        await formerVotes.remove(did, groupId);
+      };
       await inTurn(key, remove).catch(logFailure('[group-keyring] clear 失败:'));
     },
   };
@@ -173,42 +153,32 @@ export function createGroupKeyring(store: SecretStore) {
 
 const keyOf = (did: Did, groupId: string): string => `groupkeys.${didHex(did)}.${groupId}`;
 
+const isAnyReplaced = (former: KnownKeys, { keys }: KnownKeys): boolean =>
+  Array.from(former.keys).some(([epoch, key]) => keys.has(epoch) && keys.get(epoch) !== key);
+
+// The stored form is a JSON object. It maps each epoch to its key in hex, and "votes" to the votes.
+
+const encode = ({ keys, votes }: KnownKeys): string =>
+  JSON.stringify({
+    ...Object.fromEntries(Array.from(keys, ([epoch, key]) => [epoch, bytesToHex(key)])),
+    votes: encodeVotes(votes),
+  });
+
 /**
- * Removes the epoch's key, and those of the following epochs that were derived from it, except
- * those in `lasting`.
+ * Skips entries that are no keys. The votes are missing if an earlier version of the app has stored
+ * the keys. Fails if the text is no JSON.
  */
-function withoutChain(
-  ring: GroupKeyRing,
-  groupId: string,
-  epoch: number,
-  lasting: readonly number[],
-): GroupKeyRing {
-  const chain = new Set([epoch]);
-  let key = selectGroupKey(ring, epoch);
-  for (let next = chainPosition('normal', epoch) + 1; key; next += 1) {
-    const held = selectGroupKey(ring, next);
-    key = held && equals(held, stepGroupKey(key, groupId, next)) ? held : undefined;
-    if (key) chain.add(next);
-  }
-  return pruneGroupKeys(
-    ring,
-    Array.from(ring.keys()).filter((other) => !chain.has(other) || lasting.includes(other)),
-  );
-}
-
-// The stored form is a JSON object. It maps each epoch to its key in hex.
-
-const encodeRing = (ring: GroupKeyRing): string =>
-  JSON.stringify(Object.fromEntries(Array.from(ring, ([epoch, key]) => [epoch, bytesToHex(key)])));
-
-/** Skips entries that are no keys. Fails if the text is no JSON. */
-function decodeRing(text: string): GroupKeyRing {
-  const members = Object.entries(parseSecretJson(text) as object);
-  return new Map(
-    members.flatMap(([name, value]): [number, Uint8Array][] => {
-      const epoch = Number(name);
-      const isKey = typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value);
-      return isKey && Number.isInteger(epoch) && epoch >= 0 ? [[epoch, hexToBytes(value)]] : [];
-    }),
-  );
+function decode(text: string): { keys: GroupKeyRing; votes?: VotesByEpoch } {
+  const { votes, ...keys } = Object(parseSecretJson(text));
+  const members = Object.entries(keys);
+  return {
+    keys: new Map(
+      members.flatMap(([name, value]): [number, Uint8Array][] => {
+        const epoch = Number(name);
+        const isKey = typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value);
+        return isKey && Number.isInteger(epoch) && epoch >= 0 ? [[epoch, hexToBytes(value)]] : [];
+      }),
+    ),
+    ...(votes && { votes: decodeVotes(votes) }),
+  };
 }

@@ -3,8 +3,6 @@ import { canonicalDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { memorySecrets } from '@/services/groups/secret-store-fixture';
 import { createGroupKeyring } from './create-group-keyring';
-import type { EpochKey } from './epoch-key';
-import { stepChain } from './group-key-chain';
 
 const BODY = 'ab'.repeat(16);
 const DID = canonicalDid(BODY);
@@ -16,7 +14,8 @@ function setUp(stored?: string) {
   const { store, entries } = memorySecrets();
   if (stored !== undefined) entries.set(ENTRY, stored);
   const warn = vi.spyOn(console, 'warn').mockClear().mockReturnValue();
-  return { ring: createGroupKeyring(store), store, entries, warn };
+  const formerVotes = { read: async () => new Map(), remove: async () => {} };
+  return { ring: createGroupKeyring(store, formerVotes), store, entries, warn };
 }
 
 test('keeps keys by epoch, in a form that stays', async () => {
@@ -34,7 +33,7 @@ test('keeps keys by epoch, in a form that stays', async () => {
   expect(store.set).not.toHaveBeenCalled();
 
   await ring.pruneGroupKeyRing(DID, GROUP, [2, 3]);
-  expect(entries.get(ENTRY)).toBe(`{"2":"${'02'.repeat(32)}"}`);
+  expect(entries.get(ENTRY)).toBe(`{"2":"${'02'.repeat(32)}","votes":{}}`);
   await ring.clearGroupKeyRing(DID, GROUP);
   expect(entries.size).toBe(0);
 });
@@ -52,24 +51,6 @@ test('a key that contradicts a held one stores nothing of its put', async () => 
   );
   expect(hasCode(await put.catch((error) => error), 'ERR_GROUP_KEY_CONFLICT')).toBe(true);
   expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([{ epoch: 3, key: key(1) }]);
-});
-
-test('a key that takes the place of a false one takes with it what was derived from that', async () => {
-  const { ring } = setUp();
-  const [stepped] = stepChain(key(1), 3, 4, GROUP);
-  const held = [
-    { epoch: 2, key: key(2) },
-    { epoch: 3, key: key(1) },
-    stepped,
-    { epoch: 5, key: key(5) },
-    // An owner can send a key with any epoch. A loop over all epochs up to this one would never
-    // end.
-    { epoch: 2 ** 50, key: key(6) },
-  ];
-  await ring.putGroupKeys(DID, GROUP, held as EpochKey[]);
-  await ring.replaceGroupKey(DID, GROUP, 3, key(3));
-  const left = [2, 3, 5].map((epoch) => ({ epoch, key: key(epoch) }));
-  expect(await ring.heldGroupKeys(DID, GROUP)).toEqual([...left, held.at(-1)]);
 });
 
 test('puts at the same time all land, also after one that failed', async () => {

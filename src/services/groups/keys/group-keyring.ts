@@ -1,19 +1,21 @@
 import { secretStore } from '@/services/groups/secret-store';
 import { createGroupKeyring } from './create-group-keyring';
+import { readFormerVotes, removeFormerVotes } from './former-votes';
 
-export { GroupKeyConflictError, type GroupKeyRing } from './create-group-keyring';
+export type { GroupKeyRing } from './create-group-keyring';
 
 export const {
-  readGroupKeyRing,
+  readKnownKeys,
+  loadKnownKeys,
+  changeKnownKeys,
   loadGroupKeyRing,
   saveGroupKeyRing,
   putGroupKeys,
   putGroupKey,
-  replaceGroupKey,
   subscribeReplacedKeys,
   heldGroupKeys,
   getGroupKey,
   currentGroupKey,
   pruneGroupKeyRing,
   clearGroupKeyRing,
-} = createGroupKeyring(secretStore);
+} = createGroupKeyring(secretStore, { read: readFormerVotes, remove: removeFormerVotes });

@@ -19,6 +19,9 @@ export type Votes = ReadonlyMap<string, string>;
 
 export const NO_VOTES: Votes = new Map();
 
+/** The votes for the key of each epoch. An epoch whose key is confirmed has none. */
+export type VotesByEpoch = ReadonlyMap<number, Votes>;
+
 export function withVote(votes: Votes, voter: string, key: Uint8Array): Votes {
   const isTooLate = votes.size >= MOST_VOTERS && !votes.has(voter) && voter !== OWN_DEVICE;
   const isKnown = votes.get(voter) === bytesToHex(key);
@@ -65,3 +68,20 @@ export const votesForNext = (votes: Votes, groupId: string, epoch: number): Vote
       key && bytesToHex(stepGroupKey(hexToBytes(key), groupId, epoch)),
     ]),
   );
+
+// The stored form is an object. It maps each epoch to another object, which maps people to keys.
+
+export const encodeVotes = (all: VotesByEpoch): object =>
+  Object.fromEntries(Array.from(all, ([epoch, votes]) => [epoch, Object.fromEntries(votes)]));
+
+/** Skips votes that name no key. */
+export function decodeVotes(stored: unknown): VotesByEpoch {
+  const isKey = ([, key]: [string, unknown]) =>
+    typeof key === 'string' && /^(?:[0-9a-f]{64})?$/.test(key);
+  return new Map(
+    Object.entries(Object(stored)).map(([epoch, votes]) => [
+      Number(epoch),
+      new Map(Object.entries(Object(votes)).filter(isKey) as [string, string][]),
+    ]),
+  );
+}

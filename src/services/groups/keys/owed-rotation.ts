@@ -3,6 +3,7 @@ import { CodedError, logFailure, nothingIfDamaged } from '@/lib/errors';
 import { newGroupKey } from '@/services/crypto/social-crypto';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { currentGroupKey, putGroupKey } from './group-keyring';
+import { traceKey } from './key-trace';
 
 // To remove a member, the owner has the store delete the membership, and then sends a new key to
 // the others. If the owner is interrupted between the two, the removed member could still read new
@@ -85,8 +86,10 @@ export async function beginOwedEpoch(
 export async function drawOwedKey(did: Did, groupId: string, epoch: number): Promise<void> {
   const newest = await newestEpoch(did, groupId);
   const isNext = epoch > newest && epoch <= newest + MOST_EPOCHS_AHEAD;
-  if (isNext) await putGroupKey(did, groupId, epoch, newGroupKey());
-  else if (await isUndrawn(did, groupId)) {
+  if (isNext) {
+    await putGroupKey(did, groupId, epoch, newGroupKey());
+    traceKey('made', groupId, { epoch });
+  } else if (await isUndrawn(did, groupId)) {
     throw new CodedError('ERR_GROUP_KEY_OWED', '[group-key] the store has begun no new epoch');
   }
   await kvSet(keyOf(did, groupId), DRAWN).catch(logFailure('[group-key] 待换钥标记保存失败:'));

@@ -4,7 +4,7 @@ import { newGroupId } from '@/services/groups/normal/group-id';
 import { secretStore } from '@/services/groups/secret-store';
 import { kvSet } from '@/state/persist';
 import { stepChain } from './group-key-chain';
-import { getGroupKey, putGroupKey } from './group-keyring';
+import { getGroupKey } from './group-keyring';
 import { OWN_DEVICE } from './key-votes';
 import {
   isKeyConfirmed,
@@ -84,6 +84,17 @@ test('what follows from a false key goes with it, and nobody but the owner repla
   expect(await keysToTry(DID, groupId, 4)).toEqual([keyOf(5)]);
 });
 
+test('a key of the owner for a far epoch holds nothing up', async () => {
+  const groupId = newGroupId();
+  await play(groupId, 'mallory:1');
+  await putOwnersKey(DID, groupId, 5, keyOf(5));
+  // A loop over all epochs up to this one would never end.
+  await putOwnersKey(DID, groupId, 2 ** 50, keyOf(6));
+  await play(groupId, 'owner:2');
+  const held = [3, 5, 2 ** 50].map((epoch) => getGroupKey(DID, groupId, epoch));
+  expect((await Promise.all(held)).map((key) => key?.[0])).toEqual([2, 5, 6]);
+});
+
 test('no number of members takes away what the owner has confirmed', async () => {
   const groupId = newGroupId();
   const [next] = stepChain(keyOf(2), 3, 4, groupId);
@@ -92,11 +103,27 @@ test('no number of members takes away what the owner has confirmed', async () =>
   expect([await usedIn(groupId), await getGroupKey(DID, groupId, 4)]).toEqual([1, next?.key]);
 });
 
-test('keys that an earlier version of the app has not confirmed can still be replaced', async () => {
+test.each([
+  { form: 'with votes', votes: `{"3":{"ben":"${'01'.repeat(32)}"}}`, epochs: [] },
+  { form: 'only as a list of epochs', votes: null, epochs: [3] },
+])(
+  'what an earlier version of the app has noted beside the keys, $form, still counts',
+  async (row) => {
+    const groupId = newGroupId();
+    const name = `${'a1'.repeat(16)}.${groupId}`;
+    await secretStore.set(`groupkeys.${name}`, `{"3":"${'01'.repeat(32)}"}`);
+    if (row.votes) await secretStore.set(`group-keys-unconfirmed.${name}`, row.votes);
+    await kvSet(`group-doubts.${name}`, row.epochs);
+    expect([await usedIn(groupId), await isKeyConfirmed(DID, groupId, 3)]).toEqual([1, false]);
+    await play(groupId, 'owner:2');
+    expect([await usedIn(groupId), await isKeyConfirmed(DID, groupId, 3)]).toEqual([2, true]);
+  },
+);
+
+test('after 200 people have joined, the keys that follow are saved at once', async () => {
   const groupId = newGroupId();
-  await putGroupKey(DID, groupId, 3, keyOf(1));
-  await kvSet(`group-doubts.${'a1'.repeat(16)}.${groupId}`, [3]);
-  expect(await isKeyConfirmed(DID, groupId, 3)).toBe(false);
-  await play(groupId, 'owner:2');
-  expect(await usedIn(groupId)).toBe(2);
+  await putOwnersKey(DID, groupId, 1, keyOf(1));
+  const set = vi.spyOn(secretStore, 'set');
+  await putDerivedKeys(DID, groupId, stepChain(keyOf(1), 1, 201, groupId), false);
+  expect(set).toHaveBeenCalledOnce();
 });

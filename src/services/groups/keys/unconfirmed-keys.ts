@@ -1,15 +1,8 @@
-import { equals } from 'uint8arrays/equals';
-import { type Did, didHex } from '@/lib/did';
-import { createKeyedQueue } from '@/lib/keyed-queue';
-import { selectGroupKey } from '@/services/crypto';
+import type { Did } from '@/lib/did';
+import { logFailure } from '@/lib/errors';
 import type { EpochKey } from './epoch-key';
-import {
-  heldGroupKeys,
-  putGroupKey,
-  putGroupKeys,
-  readGroupKeyRing,
-  replaceGroupKey,
-} from './group-keyring';
+import { changeKnownKeys, heldGroupKeys, loadKnownKeys } from './group-keyring';
+import { traceKey } from './key-trace';
 import {
   elected,
   isDisputed,
@@ -21,7 +14,7 @@ import {
   withUnknownVote,
   withVote,
 } from './key-votes';
-import { readVotes, removeVotes, saveVotes } from './stored-votes';
+import { type KnownKeys, withKey, withReplacedKey, withVotes } from './known-keys';
 
 // Members give each other the group's keys, and one of them may lie. So this device notes how sure
 // the key of each epoch is:
@@ -34,28 +27,25 @@ import { readVotes, removeVotes, saveVotes } from './stored-votes';
 //
 // The owner's key replaces any other. What is derived from a key that is voted on is voted on, too.
 //
-// `readVotes` tells these apart: it has no entry for a confirmed key, and an empty one for an assumed
-// key.
-
-const inTurn = createKeyedQueue();
-
-const turnOf = (did: Did, groupId: string): string => `${didHex(did)}.${groupId}`;
+// A confirmed key has no entry in `votes`, and an assumed key an empty one.
 
 /** The votes for the epoch's key. None if it is confirmed or assumed, or if there is no key. */
-const votesFor = async (did: Did, groupId: string, epoch: number): Promise<Votes> =>
-  (await readVotes(did, groupId)).get(epoch) ?? NO_VOTES;
+const votesIn = ({ keys, votes }: KnownKeys, epoch: number): Votes =>
+  (keys.has(epoch) && votes.get(epoch)) || NO_VOTES;
 
-const heldKey = async (did: Did, groupId: string, epoch: number): Promise<Uint8Array | undefined> =>
-  (await readGroupKeyRing(did, groupId)).get(epoch);
+const votesFor = async (did: Did, groupId: string, epoch: number): Promise<Votes> =>
+  votesIn(await loadKnownKeys(did, groupId), epoch);
 
 export const isKeyUnconfirmed = async (
   did: Did,
   groupId: string,
   epoch: number,
-): Promise<boolean> => (await readVotes(did, groupId)).has(epoch);
+): Promise<boolean> => (await loadKnownKeys(did, groupId)).votes.has(epoch);
 
-export const isKeyConfirmed = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
-  !!(await heldKey(did, groupId, epoch)) && !(await isKeyUnconfirmed(did, groupId, epoch));
+export async function isKeyConfirmed(did: Did, groupId: string, epoch: number): Promise<boolean> {
+  const { keys, votes } = await loadKnownKeys(did, groupId);
+  return keys.has(epoch) && !votes.has(epoch);
+}
 
 /**
  * Whether a member, or another device of the user, may still give this device the key of the epoch:
@@ -68,8 +58,9 @@ export async function mayGiveKey(
   epoch: number,
   giver: string,
 ): Promise<boolean> {
-  if (!(await heldKey(did, groupId, epoch))) return true;
-  const votes = await votesFor(did, groupId, epoch);
+  const known = await loadKnownKeys(did, groupId);
+  if (!known.keys.has(epoch)) return true;
+  const votes = votesIn(known, epoch);
   return votes.size > 0 && (giver === OWN_DEVICE || !votes.get(giver));
 }
 
@@ -77,52 +68,53 @@ export async function mayGiveKey(
 export const isKeyDisputed = async (did: Did, groupId: string, epoch: number): Promise<boolean> =>
   isDisputed(await votesFor(did, groupId, epoch));
 
-/** The keys that this device may give to others: all but those of which it can't tell the right one. */
-export async function undisputedKeys(did: Did, groupId: string): Promise<EpochKey[]> {
-  const keys: EpochKey[] = [];
-  for (const key of await heldGroupKeys(did, groupId)) {
-    if (!(await isKeyDisputed(did, groupId, key.epoch))) keys.push(key);
-  }
-  return keys;
+/**
+ * Whether this device has the group's newest key only from members. Everybody believes the group's
+ * owner, so an owner gives nobody such a key, and makes a new one for those who wait for it.
+ */
+export async function isHearsay(did: Did, groupId: string): Promise<boolean> {
+  const newest = (await heldGroupKeys(did, groupId)).at(-1);
+  return !!newest && isKeyUnconfirmed(did, groupId, newest.epoch);
+}
+
+/**
+ * The keys that this device may give to others: all but those of which it can't tell the right one.
+ * An older key is never hearsay: if it were false, the texts for which somebody needs it would have
+ * spoken against it.
+ */
+export async function keysToGive(did: Did, groupId: string, isOwner: boolean): Promise<EpochKey[]> {
+  if (isOwner && (await isHearsay(did, groupId))) return [];
+  const known = await loadKnownKeys(did, groupId);
+  const held = await heldGroupKeys(did, groupId);
+  return held.filter(({ epoch }) => !isDisputed(votesIn(known, epoch)));
 }
 
 /** The keys that may decrypt a message of the epoch. The first one is used for writing. */
 export async function keysToTry(did: Did, groupId: string, epoch: number): Promise<Uint8Array[]> {
-  const used = await heldKey(did, groupId, epoch);
-  return used ? [used, ...otherCandidates(await votesFor(did, groupId, epoch), used)] : [];
+  const known = await loadKnownKeys(did, groupId);
+  const used = known.keys.get(epoch);
+  return used ? [used, ...otherCandidates(votesIn(known, epoch), used)] : [];
 }
 
-/**
- * Counts a vote, and uses the key that has the most votes then. Returns false if this device has no
- * key of the epoch, or one that isn't voted on.
- */
-async function vote(
-  did: Did,
+/** Counts a vote for a key that is voted on, and uses the key that has the most votes then. */
+function withVoteFor(
+  known: KnownKeys,
   groupId: string,
   { epoch, key }: EpochKey,
   voter: string,
-): Promise<boolean> {
-  const used = await heldKey(did, groupId, epoch);
-  const former = await votesFor(did, groupId, epoch);
-  if (!used || former.size === 0) return false;
+): KnownKeys {
+  const used = known.keys.get(epoch);
+  const former = votesIn(known, epoch);
+  if (!used || former.size === 0) return known;
   const votes = withVote(former, voter, key);
-  await saveVotes(did, groupId, epoch, votes);
-  // This is decided even if the vote isn't new: the app may have ended after saving it.
-  const best = elected(votes, used);
-  if (!equals(best, used)) {
-    await replaceGroupKey(did, groupId, epoch, best, await confirmedEpochs(did, groupId));
-  }
-  return true;
+  const best = { epoch, key: elected(votes, used) };
+  return withReplacedKey(withVotes(known, epoch, votes), groupId, best, 'members');
 }
 
-/** Members can't take these keys away, even if they follow from one that the members replace. */
-async function confirmedEpochs(did: Did, groupId: string): Promise<number[]> {
-  const unconfirmed = await readVotes(did, groupId);
-  const ring = await readGroupKeyRing(did, groupId);
-  return [...ring.keys()].filter((epoch) => !unconfirmed.has(epoch));
-}
-
-/** Notes that somebody else's text was decrypted with this key, which speaks for it. */
+/**
+ * Notes that somebody else's text was decrypted with this key, which speaks for it. Never fails: on a
+ * full disk, the text is shown all the same.
+ */
 export async function noteOpened(
   did: Did,
   groupId: string,
@@ -131,81 +123,82 @@ export async function noteOpened(
 ): Promise<void> {
   // Nearly all keys are confirmed, and their messages needn't wait for a turn.
   if ((await votesFor(did, groupId, key.epoch)).size === 0) return;
-  await inTurn(turnOf(did, groupId), () => vote(did, groupId, key, author));
+  await changeKnownKeys(did, groupId, (known) => withVoteFor(known, groupId, key, author)).catch(
+    logFailure('[group-key] vote not saved:'),
+  );
 }
 
-/** Notes that none of the known keys decrypts somebody else's text, which speaks against them. */
-export const noteUnopened = (
+/**
+ * Notes that none of the known keys decrypts somebody else's text, which speaks against them. Never
+ * fails: the text waits for its key all the same.
+ */
+export async function noteUnopened(
   did: Did,
   groupId: string,
   epoch: number,
   author: string,
-): Promise<void> =>
-  inTurn(turnOf(did, groupId), async () => {
-    const votes = await votesFor(did, groupId, epoch);
-    if (votes.size > 0) await saveVotes(did, groupId, epoch, withUnknownVote(votes, author));
-  });
-
-// The following functions save how sure a key is before they save the key. If the app ended in
-// between, a false key would otherwise count as confirmed.
+): Promise<void> {
+  await changeKnownKeys(did, groupId, (known) => {
+    const votes = votesIn(known, epoch);
+    return votes.size > 0 ? withVotes(known, epoch, withUnknownVote(votes, author)) : known;
+  }).catch(logFailure('[group-key] vote not saved:'));
+}
 
 /**
  * Saves a group key that a member or another device of the user has sent. `giver` is the member's
  * name in the group, or `OWN_DEVICE`. Fails if this device has another key that only the owner may
  * replace.
  */
-export const putGivenKey = (
+export async function putGivenKey(
   did: Did,
   groupId: string,
   given: EpochKey,
   giver: string,
-): Promise<void> =>
-  inTurn(turnOf(did, groupId), async () => {
-    if (await vote(did, groupId, given, giver)) return;
-    const { epoch, key } = given;
-    if (!(await heldKey(did, groupId, epoch))) {
-      await saveVotes(did, groupId, epoch, withVote(NO_VOTES, giver, key));
-    }
-    await putGroupKey(did, groupId, epoch, key);
-  });
+): Promise<void> {
+  await changeKnownKeys(did, groupId, (known) =>
+    votesIn(known, given.epoch).size > 0
+      ? withVoteFor(known, groupId, given, giver)
+      : withKey(known, groupId, given, withVote(NO_VOTES, giver, given.key)),
+  );
+  const by = giver === OWN_DEVICE ? giver : 'member';
+  traceKey('given', groupId, { epoch: given.epoch, by });
+}
 
 /**
  * Saves keys that were derived from the one before the first of them. `isProven` tells that each new
  * epoch really began because somebody joined: the owner knows that, and so does who has decrypted a
  * message with the last of these keys.
  */
-export const putDerivedKeys = (
+export async function putDerivedKeys(
   did: Did,
   groupId: string,
   keys: readonly EpochKey[],
   isProven: boolean,
-): Promise<void> =>
-  inTurn(turnOf(did, groupId), async () => {
-    const ring = await readGroupKeyRing(did, groupId);
+): Promise<void> {
+  await changeKnownKeys(did, groupId, (known) => {
     const first = keys[0]?.epoch ?? 0;
     // A normal group's first key is stored under epoch 0, although epoch 2 follows on it.
-    const base = first === 2 && !selectGroupKey(ring, 1) ? 0 : first - 1;
-    let votes = (await readVotes(did, groupId)).get(base) ?? (isProven ? undefined : NO_VOTES);
-    for (const { epoch } of keys) {
-      votes &&= votesForNext(votes, groupId, epoch);
-      if (!ring.has(epoch)) await saveVotes(did, groupId, epoch, votes);
-    }
-    await putGroupKeys(did, groupId, keys);
+    const base = first === 2 && !known.keys.has(1) ? 0 : first - 1;
+    let votes = known.votes.get(base) ?? (isProven ? undefined : NO_VOTES);
+    return keys.reduce((former, key) => {
+      votes &&= votesForNext(votes, groupId, key.epoch);
+      return withKey(former, groupId, key, votes);
+    }, known);
   });
+}
 
 /** Saves a key that the group's owner has sent, and with that confirms it. */
-export const putOwnersKey = (
+export async function putOwnersKey(
   did: Did,
   groupId: string,
   epoch: number,
   key: Uint8Array,
-): Promise<void> =>
-  inTurn(turnOf(did, groupId), async () => {
-    const isUnconfirmed = await isKeyUnconfirmed(did, groupId, epoch);
-    await (isUnconfirmed ? replaceGroupKey : putGroupKey)(did, groupId, epoch, key);
-    await saveVotes(did, groupId, epoch);
+): Promise<void> {
+  await changeKnownKeys(did, groupId, (known) => {
+    const given = { epoch, key };
+    const isUnconfirmed = known.votes.has(epoch);
+    const next = isUnconfirmed ? withReplacedKey(known, groupId, given, 'owner') : known;
+    return withVotes(withKey(next, groupId, given), epoch);
   });
-
-/** Forgets what members have given, because the user has left the group. */
-export const forgetUnconfirmedKeys = (did: Did, groupId: string): Promise<void> =>
-  inTurn(turnOf(did, groupId), () => removeVotes(did, groupId));
+  traceKey('given', groupId, { epoch, by: 'owner' });
+}

@@ -5,7 +5,7 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { primitives } from '@/platform/primitives';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
-import { readGroupKeyRing } from './group-keyring';
+import { readKnownKeys } from './group-keyring';
 import { sealingGroupKey } from './owed-rotation';
 import { isKeyConfirmed, isKeyDisputed } from './unconfirmed-keys';
 
@@ -109,7 +109,7 @@ async function judge(
 ): Promise<'read' | 'lost' | 'unknown'> {
   const current = await sealingGroupKey(did, groupId);
   if (!current) return 'unknown';
-  const key = (await readGroupKeyRing(did, groupId)).get(epoch);
+  const key = (await readKnownKeys(did, groupId)).keys.get(epoch);
   if (!key || printOf(key) !== print) return 'lost';
   if (await isKeyConfirmed(did, groupId, epoch)) return 'read';
   // Members have given different keys, and the owner has ended that with a new one. It isn't known

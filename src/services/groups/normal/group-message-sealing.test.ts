@@ -6,6 +6,7 @@ import { heldGroupKeys, putGroupKey } from '@/services/groups/keys/group-keyring
 import { isKeyDisputed, putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership } from '@/services/groups/requests/group-types';
+import { secretStore } from '@/services/groups/secret-store';
 import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
 import { aSigner } from '@/services/groups/wire/group-wire-fixture';
 import { encodeGroupBundle } from '@/services/wire/relay-codec';
@@ -29,6 +30,7 @@ const joined = (joinedEpoch: number, source: string) =>
 const ROSTER = [joined(1, 'create'), joined(2, 'owner-add'), joined(4, 'invite-v2')];
 
 beforeEach(() => {
+  vi.restoreAllMocks();
   vi.clearAllMocks();
   vi.spyOn(console, 'warn').mockReturnValue();
 });
@@ -94,6 +96,21 @@ test.each([
   await putGivenKey(reader, groupId, { epoch: 2, key: new Uint8Array(32).fill(9) }, giver);
   expect((await receive(2, sender, reader)).status).toBe('held');
   expect(await isKeyDisputed(reader, groupId, 2)).toBe(isDisputed);
+});
+
+test('on a full disk, texts are shown or wait for their key, although no vote can be saved', async () => {
+  const { groupId, receive } = await setUp();
+  const [right] = stepChain(KEY, 1, 2, groupId);
+  await putGivenKey(ME, groupId, { epoch: 2, key: right?.key ?? KEY }, 'ben');
+  await putGivenKey(ME, groupId, { epoch: 3, key: KEY }, 'ben');
+  vi.spyOn(secretStore, 'set').mockRejectedValue(new Error('disk full'));
+  expect([await receive(2), await receive(3)]).toMatchObject([{ text: 'hi' }, { status: 'held' }]);
+});
+
+test('a text waits while the keys can not be read, as before the phone was first unlocked', async () => {
+  const { receive } = await setUp();
+  vi.spyOn(secretStore, 'get').mockRejectedValue(new Error('locked'));
+  expect(await receive(1, sender, signer.did)).toEqual({ status: 'held', keyEpoch: 1 });
 });
 
 test('without stepping, a key has to come', async () => {

@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { subscribeReplacedKeys } from '@/services/groups/keys/group-keyring';
+import { traceKey } from '@/services/groups/keys/key-trace';
 import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
@@ -78,7 +79,10 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     ...{ account, groupStore, epochs, keys },
   });
   const repeatLostTexts = createTextRepeats({ account, chats, repeatText, repeatPrivacyText });
-  subscribeReplacedKeys((groupId) => void repeatLostTexts(groupId));
+  subscribeReplacedKeys((groupId) => {
+    traceKey('replaced', groupId);
+    void repeatLostTexts(groupId);
+  });
   const reviewLiveTexts = createLiveTextReview({
     ...{ account, chats, groupStore, findRefused, findStored },
   });

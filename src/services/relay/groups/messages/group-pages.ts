@@ -7,6 +7,7 @@ import type { Did } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
+import { traceKey } from '@/services/groups/keys/key-trace';
 import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { groupAddr } from '@/services/relay/addresses';
 import { type HeldScan, pullGroupPages } from '@/services/relay/sync/group-page-pull';
@@ -85,7 +86,10 @@ export async function readGroupPages(
     await dbWrite(async () => {});
     const isWritten = await chats.isAllWritten();
     check();
-    if (isWritten) await doubts.note(newDoubts.splice(0), committed);
+    if (isWritten) {
+      if (newDoubts.length > 0) traceKey('refused', groupId, { texts: newDoubts.length });
+      await doubts.note(newDoubts.splice(0), committed);
+    }
     return isWritten;
   }
 
@@ -129,7 +133,9 @@ export async function readGroupPages(
       committed = next;
     },
     async saveScan(next) {
-      if (await finishWriting()) await scans.save(next);
+      if (!(await finishWriting())) return;
+      if (next) traceKey('held', groupId, { epochs: next.held });
+      await scans.save(next);
     },
   });
 }

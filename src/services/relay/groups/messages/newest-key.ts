@@ -1,6 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import type { Did } from '@/lib/did';
-import { deriveKey, type Joins } from '@/services/groups/keys/derive-key';
+import { deriveEpochKey, type Joins } from '@/services/groups/keys/derive-epoch-key';
 import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
 import { sealingGroupKey } from '@/services/groups/keys/owed-rotation';
@@ -18,6 +18,6 @@ export async function newestGroupKey(
   const current = await sealingGroupKey(did, groupId);
   const position = current ? chainPosition(joins.kind, current.keyEpoch) : newest;
   if (!GROUP_KEY_STEP || newest <= position) return current;
-  const isDerived = await deriveKey(did, groupId, newest, joins);
+  const isDerived = await deriveEpochKey(did, groupId, newest, joins);
   return isDerived ? currentGroupKey(did, groupId) : current;
 }

@@ -3,6 +3,7 @@ import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { idWithTextHash } from '@/services/chat/messages/message-ids';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
 import { firstReadableEpoch } from '@/services/groups/keys/group-key-serving';
@@ -159,12 +160,12 @@ export function createNormalIntake(ports: NormalIntakePorts) {
     const { item } = received;
     const sentBy = bodyOf(item.senderDid);
     to.deps.proveAccountIk(sentBy);
-    // Whether a member's message uses the id of this phone. A message is named by its device and
-    // number, so a member could use up the names of this phone's next texts, which could then be
-    // neither edited nor reacted to.
-    const isForged = !item.fromMe && item.order.dev === to.session.deviceId;
-    if (item.rawGroupId !== groupId || isForged) return 'done';
-    const outcome = await merge(item, sender, source);
+    if (item.rawGroupId !== groupId) return 'done';
+    // A message is named by its device and number. If a member uses the id of this phone, their
+    // message gets another name here, because this phone's next texts need theirs.
+    const isMisnamed = !item.fromMe && item.order.dev === to.session.deviceId;
+    const named = isMisnamed ? { ...item, id: idWithTextHash(item) } : item;
+    const outcome = await merge(named, sender, source);
     if (outcome === 'done') return outcome;
     return { doubt: { sender: sentBy, word: { mutedAt: item.ts } } };
   }

@@ -158,12 +158,18 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const chain = known ?? stepWith(await readRoster().catch(nobody));
     if (!chain || !(await isCurrent(to))) return null;
 
-    await putDerivedKeys(session.did, groupId, chain, true);
     const key = chain.at(-1)?.key ?? null;
+    // On a full disk, the message is shown all the same, and the next one derives the key again.
+    const isSaved = await putDerivedKeys(session.did, groupId, chain, true).then(
+      () => true,
+      logFailure('[privacy] derived keys not saved:'),
+    );
     // If this device already had a newer key, no text in its outbox has waited for the key that was
     // just derived.
-    if (held.some(({ epoch }) => epoch > target)) return key;
-    await setPrivacyKeyStep(session.did, groupId, target);
+    if (!isSaved || held.some(({ epoch }) => epoch > target)) return key;
+    await setPrivacyKeyStep(session.did, groupId, target).catch(
+      logFailure('[privacy] first key to derive from not noted:'),
+    );
     groupStore.setGroupRecovering(groupId, false);
     chats
       .flushOutboxForGroup(groupId)

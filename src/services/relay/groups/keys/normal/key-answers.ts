@@ -20,6 +20,7 @@ import { linesIn } from '@/services/relay/groups/messages/told-lines';
 import { b64ToHex } from '@/services/store/bytes';
 import { storeListDevices } from '@/services/store/device-roster';
 import type { KeyGiving } from './key-giving';
+import type { KeyRecovery } from './key-recovery';
 
 const LINK_SOURCES = ['invite-v2', 'invite'];
 
@@ -31,12 +32,12 @@ interface KeyAnswersPorts
   broadcastGroupSystem(groupId: string, line: string): Promise<void>;
   giving: Pick<KeyGiving, 'serve' | 'giveCurrentKey'>;
   recoveries: Pick<KeyRecoveries, 'allowNext'>;
-  recoverMissingGroupKey(groupId: string): Promise<void>;
+  recovery: Pick<KeyRecovery, 'recoverMissingGroupKey' | 'replaceHearsay'>;
 }
 
 /** Answers members of normal groups who ask for keys. */
 export function createKeyAnswers(ports: KeyAnswersPorts) {
-  const { account, groupStore, giving } = ports;
+  const { account, groupStore, giving, recovery } = ports;
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
 
@@ -124,7 +125,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       // Checks that this device has the group's newest key, and makes a new one if nobody has it:
       // another device of the owner may have been interrupted after removing a member.
       const log = logFailure('[group-key] own key not checked:');
-      ports.recoverMissingGroupKey(groupId).catch(log);
+      recovery.recoverMissingGroupKey(groupId).catch(log);
     }
     if (epoch !== undefined) return;
     if (!isAnswered && isOwner(groupId)) {
@@ -132,6 +133,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       // The relay may be out of reach, or the owner was interrupted after removing a member, before
       // the group had a new key.
       await noteOwedAdmissions(session.did, groupId, [requester]);
+      await recovery
+        .replaceHearsay(session, groupId)
+        .catch(logFailure('[group-key] no new key for a member:'));
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),
       );
@@ -140,9 +144,9 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
         // Ends the pause after the last search for the group's key, because that search didn't know
         // yet that a new key is needed.
         ports.recoveries.allowNext(session.did, groupId);
-        await ports.recoverMissingGroupKey(groupId);
+        await recovery.recoverMissingGroupKey(groupId);
       }
-      await ports.recoverMissingGroupKey(groupId);
+      await recovery.recoverMissingGroupKey(groupId);
     }
     await announceJoin(session, groupId, requester).catch(
       logFailure('[relay-service] 入群播报失败:'),

@@ -8,13 +8,14 @@ import { chainPosition } from '@/services/groups/keys/group-key-chain';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type ServedMember, serveGroupKey } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { traceKey } from '@/services/groups/keys/key-trace';
 import {
   noteOwedAdmissions,
   owedAdmissions,
   settleOwedAdmission,
 } from '@/services/groups/keys/owed-admissions';
 import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
-import { putDerivedKeys, undisputedKeys } from '@/services/groups/keys/unconfirmed-keys';
+import { keysToGive, putDerivedKeys } from '@/services/groups/keys/unconfirmed-keys';
 import { getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember, GroupMembership } from '@/services/groups/requests/group-types';
@@ -82,6 +83,8 @@ export function createKeyGiving(
   const tries = new Map<string, number>();
   const firstKeys = createFirstKeys({ account, isMessageLost }, giveOwedKey);
 
+  const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
+
   const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
     sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
 
@@ -95,12 +98,13 @@ export function createKeyGiving(
     members: readonly Did[],
   ): Promise<number> {
     const announcement = (await announcementKeyToShare(session.did, groupId)) ?? undefined;
-    const current = await currentGroupKey(session.did, groupId);
+    const current = (await keysToGive(session.did, groupId, isOwner(groupId))).at(-1);
     if (!current) {
       console.warn(`[relay-service] distributeGroupKey:本地无群钥 group=${groupId.slice(0, 8)}`);
       return 0;
     }
-    const frame = encodeKeyDistFrame({ groupId, ...current, announcement });
+    const { epoch: keyEpoch, key } = current;
+    const frame = encodeKeyDistFrame({ groupId, keyEpoch, key, announcement });
     const distribution = inDistribution.get(groupId);
     let given = 0;
     for (const [index, did] of members.entries()) {
@@ -117,6 +121,7 @@ export function createKeyGiving(
         logFailure('[relay-service] 群钥发送失败', { member: did }),
       );
     }
+    traceKey('sent', groupId, { epoch: keyEpoch, members: given });
     return given;
   }
 
@@ -152,13 +157,18 @@ export function createKeyGiving(
     // Asks the server first, because the list on this device may still contain people who have
     // left.
     const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
-    const members = roster.filter(
-      ({ status, memberRef }) =>
-        status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
-    );
+    const owed = await owedAdmissions(session.did, groupId);
+    const isWaiting = ({ memberRef }: GroupMember) => Number(owed.includes(bodyOf(memberRef)));
+    // Those who have no key yet come first, because this may take minutes.
+    const members = roster
+      .filter(
+        ({ status, memberRef }) =>
+          status === 'active' && (!removed || bodyOf(memberRef) !== bodyOf(removed)),
+      )
+      .sort((a, b) => isWaiting(b) - isWaiting(a));
     const others = members.map(didOf).filter((did) => bodyOf(did) !== bodyOf(session.did));
     // Whoever is owed an earlier key may not know of the group yet.
-    firstKeys.noteNewcomers(groupId, await owedAdmissions(session.did, groupId));
+    firstKeys.noteNewcomers(groupId, owed);
     // Notes who still has to get the key, because the app may end or lose its connection before all
     // have it. Members who don't know of the new key won't ask for it.
     await noteOwedAdmissions(session.did, groupId, others);
@@ -184,15 +194,13 @@ export function createKeyGiving(
     { known, onlyEpoch, peerOnly }: ServingOptions = {},
   ): Promise<number> {
     const { did: self } = session;
+    const isOwn = isOwner(groupId);
     let message: SentMessage | null = null;
     const { sent } = await serveGroupKey(
       {
         selfDid: () => (account.sameAccount(session) ? self : null),
-        heldKeys: () => undisputedKeys(self, groupId),
-        putKeys(_, keys) {
-          const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-          return putDerivedKeys(self, groupId, keys, isOwner);
-        },
+        heldKeys: () => keysToGive(self, groupId, isOwn),
+        putKeys: (_, keys) => putDerivedKeys(self, groupId, keys, isOwn),
         members: () => cachedGroupMembers(groupId, self),
         async membership() {
           const membership = await getMembership(groupId, requester);
@@ -209,6 +217,7 @@ export function createKeyGiving(
     );
     if (sent === 0) return 0;
     console.log(`[relay-service] 已发群钥 group=${groupId.slice(0, 8)} 数=${sent}`);
+    traceKey('sent', groupId, { keys: sent });
     await firstKeys.noteGiven(session, groupId, requester, message);
     return sent;
   }

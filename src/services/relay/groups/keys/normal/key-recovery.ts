@@ -1,12 +1,14 @@
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { joinEpochsOf } from '@/services/groups/keys/group-key-serving';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
+import { owedAdmissions } from '@/services/groups/keys/owed-admissions';
 import {
   beginOwedEpoch,
   drawOwedKey,
@@ -15,6 +17,7 @@ import {
   sealingGroupKey,
 } from '@/services/groups/keys/owed-rotation';
 import {
+  isHearsay,
   isKeyConfirmed,
   isKeyDisputed,
   isKeyUnconfirmed,
@@ -60,7 +63,8 @@ export type KeyRecovery = ReturnType<typeof createKeyRecovery>;
  * An owner also counts as lacking the current key if none was made since a member was last removed.
  * Otherwise, after an interrupted removal, the removed member could read on. The same holds if
  * members have given the owner different keys: if no other device of the owner settles that, a new
- * key does. A member counts as lacking the current key if a text has waited in vain for the key
+ * key does. If somebody waits for a key that the owner only has from members, a new one is made at
+ * once. A member counts as lacking the current key if a text has waited in vain for the key
  * that replaces the held one.
  */
 export function createKeyRecovery(
@@ -82,6 +86,7 @@ export function createKeyRecovery(
    * Groups where a text of this user couldn't be sent, because this device lacks the newest key.
    */
   const replaced = new Set<string>();
+  const rekeys = createSharedRuns<void>();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
@@ -127,7 +132,10 @@ export function createKeyRecovery(
         recoveries.clearKeyRecovery(groupId);
         const isInterrupted = isOwed && !giving.isGivingNewKey(groupId);
         if (isInterrupted) await step(giving.giveNewKey(session, groupId));
-        if (isOwner) await step(giving.giveWhatIsOwed(session, groupId));
+        if (isOwner) {
+          await step(replaceHearsay(session, groupId));
+          await step(giving.giveWhatIsOwed(session, groupId));
+        }
         return;
       }
       // Asks again later, because the members who were asked may not use the app any more. Others
@@ -167,7 +175,10 @@ export function createKeyRecovery(
     doors.pullGroup(groupId).catch(logFailure('[group-key] no pull after a new key:'));
   }
 
-  async function ownerRekey(session: DeviceSession, group: GroupRecord): Promise<void> {
+  const ownerRekey = (session: DeviceSession, group: GroupRecord): Promise<void> =>
+    rekeys.run(`${session.did}/${group.groupId}`, () => rekey(session, group));
+
+  async function rekey(session: DeviceSession, group: GroupRecord): Promise<void> {
     const { did: self } = session;
     const { groupId, keyEpoch } = group;
     try {
@@ -180,6 +191,23 @@ export function createKeyRecovery(
     } catch (error) {
       logFailure('[relay-service] 群主重钥失败(下轮再试):')(error);
     }
+  }
+
+  /**
+   * Makes a new key if members wait for one and this owner's device only has one that other members
+   * have named. Call this before keys are given, because an owner doesn't give hearsay.
+   */
+  async function replaceHearsay(session: DeviceSession, groupId: string): Promise<void> {
+    const { did: self } = session;
+    const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
+    if (!isOwner || !(await isHearsay(self, groupId))) return;
+    const owed = await owedAdmissions(self, groupId);
+    const members = owed.length > 0 ? await listMembers(groupId) : [];
+    const isWaiting = members.some(
+      ({ status, memberRef }) => status === 'active' && owed.includes(bodyOf(memberRef)),
+    );
+    const group = isWaiting && (await getGroup(groupId));
+    if (group && !group.dissolved) await ownerRekey(session, group);
   }
 
   const requestEpochKey = (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
@@ -217,6 +245,7 @@ export function createKeyRecovery(
 
   return {
     recoverMissingGroupKey,
+    replaceHearsay,
 
     /**
      * Members have given this user, who owns the group, different keys. The user's other devices

@@ -3,6 +3,7 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
+import { traceKey } from '@/services/groups/keys/key-trace';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createKeyRequestRounds } from './key-request-rounds';
@@ -61,6 +62,7 @@ export function createKeyRequests({
     if (!sent) return false;
     const about = { group: groupId.slice(0, 8), epoch: epoch ?? 'current', target, seq: sent.seq };
     console.log('[relay-service] 已请求补钥', about);
+    traceKey('asked', groupId, { epoch });
     return true;
   }
 

@@ -27,15 +27,19 @@ export function createNormalKeyFlows(
     broadcastGroupSystem: messages.broadcastGroupSystem,
     giving,
     recoveries,
-    recoverMissingGroupKey: recovery.recoverMissingGroupKey,
+    recovery,
   });
-  const { distributeGroupKey, admitMembers } = giving;
+  const { replaceHearsay, ...recovering } = recovery;
 
   return {
-    ...recovery,
+    ...recovering,
     ...ingest,
     onGroupKeyReq,
-    distributeGroupKey,
-    admitMembers,
+    distributeGroupKey: giving.distributeGroupKey,
+    async admitMembers(...admission: Parameters<typeof giving.admitMembers>): Promise<void> {
+      const session = account.session();
+      if (session) await replaceHearsay(session, admission[0]);
+      await giving.admitMembers(...admission);
+    },
   };
 }

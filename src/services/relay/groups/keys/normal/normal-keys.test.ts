@@ -124,8 +124,32 @@ test('whoever is let in before a new phone of the owner has the key gets it with
   await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
   expect(await cat.keysOf(groupId)).toEqual([]);
   await ann.flows.recoverMissingGroupKey(groupId);
-  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([2]));
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([3]));
 });
+
+test.each([{ way: 'by a link' }, { way: 'by the owner' }])(
+  'who comes in $way gets a new key if only a member has named the present one',
+  async ({ way }) => {
+    const groupId = await aGroup(ben);
+    const ver = await ann.normalGroups.ensureInvite(groupId, ann.did);
+    const right = await ben.keyOf(groupId, 0);
+    // Ann has a new phone, and Ben gives it a false key.
+    await ann.clearKeys(groupId);
+    await give(groupId, ben, ann, 0);
+    expect(await ann.keysOf(groupId)).toEqual([0]);
+    if (way === 'by a link') {
+      const { ownerDid } = await cat.normalGroups.joinGroupByInvite(groupId, ver);
+      void cat.flows.onGroupJoined(groupId, ownerDid);
+    } else {
+      await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+      await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
+    }
+    const keyOf = (phone: KeyPhone) => phone.keyOf(groupId, 3);
+    await vi.waitFor(async () => expect(await keyOf(cat)).not.toBeNull());
+    expect([await keyOf(cat), await keyOf(ben)]).toEqual(Array(2).fill(await keyOf(ann)));
+    expect(await ben.keyOf(groupId, 0)).toEqual(right);
+  },
+);
 
 test('whoever joins by a link asks the owner, who tells the group once', async () => {
   const groupId = await aGroup(ben);

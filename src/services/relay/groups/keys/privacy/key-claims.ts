@@ -2,9 +2,10 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { logFailure } from '@/lib/errors';
-import type { GroupIdentity } from '@/services/crypto';
+import type { GroupIdentity, KeyPair } from '@/services/crypto';
+import { toX25519Pair } from '@/services/crypto/primitives';
 import { holdAnnouncementKey } from '@/services/groups/announcements/announcement-reader';
-import { isKeyTaken } from '@/services/groups/keys/derive-key';
+import { isKeyTaken } from '@/services/groups/keys/derive-epoch-key';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { OWN_DEVICE } from '@/services/groups/keys/key-votes';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
@@ -109,8 +110,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     step: Step,
   ): Promise<'taken' | Claim> {
     const { did, groupId, identity, signPub, isOwner } = member;
-    const isForMe = update.entries.some(({ boxPub }) => equals(boxPub, identity.box.publicKey));
-    if (GROUP_KEY_STEP ? !isForMe : isOwner) return undefined;
+    const box = recipientOf(update, identity);
+    if (GROUP_KEY_STEP ? !box : isOwner) return undefined;
     if (await step(isKeyConfirmed(did, groupId, update.keyEpoch))) return undefined;
     const owner = await step(getGroupOwnerAnon(did, groupId));
     if (!owner) return undefined;
@@ -122,7 +123,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     const giver = signPub.startsWith(deviceId) ? OWN_DEVICE : deviceId;
     const mayGive = isByOwner || (await step(mayGiveKey(did, groupId, update.keyEpoch, giver)));
     if (!mayGive) return undefined;
-    const claimFrom = (sealer: string) => claimKeyUpdate(message, identity.box, hexToBytes(sealer));
+    const claimFrom = (sealer: string) =>
+      claimKeyUpdate(message, box ?? identity.box, hexToBytes(sealer));
     // Drops a message that only claims to be from the owner. Anybody can make one up, and the store
     // must not be asked about each of them.
     if (isByOwner && claimFrom(owner).status === 'invalid') return undefined;
@@ -212,6 +214,15 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
 /** The sender's device id, which is the start of their signing key. */
 const sealerOf = ({ messageId }: Message): string =>
   bytesToHex(messageId?.senderDeviceId ?? new Uint8Array());
+
+/**
+ * The key pair of this member for which a message's group key was encrypted. For the group's owner,
+ * members use the signing key, because the store has no other one.
+ */
+const recipientOf = ({ entries }: KeyUpdate, { sign, box }: GroupIdentity): KeyPair | undefined =>
+  [box, toX25519Pair(sign)].find(({ publicKey }) =>
+    entries.some(({ boxPub }) => equals(boxPub, publicKey)),
+  );
 
 /** Decodes a message that hands out a private group's key. Null for damaged bytes. */
 function decode({ messageContent }: Message): KeyUpdate | null {

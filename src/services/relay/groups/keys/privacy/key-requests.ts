@@ -1,6 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
+import { traceKey } from '@/services/groups/keys/key-trace';
 import { publishPrivacyKeyReq } from '@/services/groups/wire/privacy-group-transport';
 import { asPseudonym } from '@/services/relay/groups/group-sending';
 import { asMember, type MemberPorts } from './as-member';
@@ -29,6 +30,7 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
       const sending = await step(asPseudonym(transport, member));
       sent.add(`${member.signPub}:${sending.seq}`);
       await publishPrivacyKeyReq(sending);
+      traceKey('asked', groupId);
     }).catch(logFailure('[relay-service] 补钥请求信标发送失败(忽略):'));
   }
 

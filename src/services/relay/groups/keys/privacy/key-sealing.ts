@@ -1,10 +1,12 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { GROUP_KEY_STEP } from '@/core/build-config';
+import { toX25519 } from '@/services/crypto/primitives';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { planServe } from '@/services/groups/keys/group-key-serving';
 import { heldGroupKeys } from '@/services/groups/keys/group-keyring';
-import { putDerivedKeys, undisputedKeys } from '@/services/groups/keys/unconfirmed-keys';
+import { traceKey } from '@/services/groups/keys/key-trace';
+import { keysToGive, putDerivedKeys } from '@/services/groups/keys/unconfirmed-keys';
 import type { PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import { frameAnnouncementKey } from '@/services/groups/wire/group-system-frames';
@@ -37,8 +39,8 @@ export interface LateAskers {
 export type Recipients = 'everybody' | 'newcomers' | { signPub: string } | LateAskers;
 
 /**
- * Whether keys were sent. "stuck": the owner can't derive the group key that a newcomer needs, so a
- * new one must be made.
+ * Whether keys were sent. "stuck": the owner can't derive the group key that a newcomer needs, or
+ * has it only from members, so a new one must be made.
  */
 export type Sealed = 'sent' | 'nothing' | 'stuck';
 
@@ -70,6 +72,7 @@ export function createKeySealing(
       if (!transport) throw new Error('relay-service 未启动');
       const sending = await step(asPseudonym(transport, member));
       await publishKeyUpdate(sending, { keyEpoch: epoch, key }, boxPubs.map(hexToBytes));
+      traceKey('sent', groupId, { epoch, members: boxPubs.length });
       published.set(groupId, content);
       isSent = true;
     }
@@ -99,14 +102,13 @@ export function createKeySealing(
 
   async function seal(member: PrivacyMember, to: Recipients, step: Step): Promise<Sealed> {
     const { did, groupId, identity, signPub, isOwner } = member;
-    if ((await step(heldGroupKeys(did, groupId))).length === 0) return 'nothing';
+    const newest = (await step(heldGroupKeys(did, groupId))).at(-1);
+    if (!newest) return 'nothing';
     const { members } = await step(getPrivacyRoster(groupId, identity));
     // Must run before the keys are read: it looks up the epoch from whose key later ones are
     // derived. That epoch is saved only after its key, so the key is then always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
-    const held = await step(undisputedKeys(did, groupId));
-    const newest = held.at(-1);
-    if (!newest) return 'nothing';
+    const held = await step(keysToGive(did, groupId, isOwner));
     const active = members.filter(({ status }) => status === 'active');
     const isNew = ({ joinedEpoch }: PrivacyGroupMember) => joinedEpoch > newest.epoch;
     const recipients = active.filter((each) => isMeant(each, to, isNew));
@@ -118,23 +120,18 @@ export function createKeySealing(
       const requester = { joinedEpoch: recipient.joinedEpoch, active: true, sameAccount };
       const plan = GROUP_KEY_STEP
         ? planServe({ kind: 'privacy', groupId, held, requester, isJoinEpoch })
-        : { give: [newest], derived: [] };
-      const boxPub = sameAccount ? bytesToHex(identity.box.publicKey) : recipient.boxPub;
-      return { ...plan, recipient, boxPub };
+        : { give: held.slice(-1), derived: [] };
+      const boxPub = sameAccount ? bytesToHex(identity.box.publicKey) : boxPubOf(recipient);
+      return { ...plan, boxPub };
     });
-    if (isOwner && plans.some(({ recipient, give }) => isNew(recipient) && give.length === 0)) {
-      return 'stuck';
-    }
+    if (isOwner && plans.some(({ give }) => give.length === 0)) return 'stuck';
 
     const derived = plans.flatMap((plan) => plan.derived);
     if (derived.length > 0) await step(putDerivedKeys(did, groupId, derived, isOwner));
     const envelopes = envelopesFor(plans, to);
     const isSent = await publish(member, envelopes, to, step);
-    const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b), {
-      ...newest,
-      boxPubs: [],
-    });
     if (isSent && to !== 'everybody') {
+      const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b));
       await shareAnnouncementKey(member, recipients, last, step);
     }
     return isSent ? 'sent' : 'nothing';
@@ -151,6 +148,13 @@ export function createKeySealing(
     forgetPublished: (groupId: string): void => void published.delete(groupId),
   };
 }
+
+/**
+ * The public key with which group keys are encrypted for a member. The store has none for the
+ * group's owner, who didn't join by an invitation. So the owner's signing key serves for both.
+ */
+const boxPubOf = ({ boxPub, signPub }: PrivacyGroupMember): string =>
+  boxPub || bytesToHex(toX25519(hexToBytes(signPub)));
 
 function isMeant(
   member: PrivacyGroupMember,

@@ -209,6 +209,18 @@ test('a false key of a member gives way to that of the owner', async () => {
   expect([await hear(ben, 1), await hear(ann, 2), await hear(ben, 3)]).toEqual([1, 2, 2]);
 });
 
+test('whoever joins gets a new key if only a member has named the present one to the owner', async () => {
+  const groupId = await aGroup(ben);
+  // Ann has a new phone, and Ben gives it a false key.
+  await ann.clearKeys(groupId);
+  await ann.flows.claimPrivacyKeyUpdate(await sealed(ben, ann, groupId, 2), true);
+  await ann.flows.keepPrivacyKeys(groupId);
+  expect(await ann.keysOf(groupId)).toEqual([2]);
+  ben.isOnline = false;
+  await join(cat, groupId);
+  expect([await ann.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [4]]);
+});
+
 test('an owner whom a member forestalls in giving a key draws no new one', async () => {
   const groupId = await aGroup(ben);
   ann.isOnline = false;

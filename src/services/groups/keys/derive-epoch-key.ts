@@ -21,7 +21,7 @@ export interface Joins {
  * Derives the key of an epoch if this device has an older one and only joins lie between the two.
  * Returns false if that isn't possible.
  */
-export async function deriveKey(
+export async function deriveEpochKey(
   did: Did,
   groupId: string,
   epoch: number,
@@ -48,7 +48,7 @@ export async function isKeyTaken(
   giver: string,
   joins: Joins,
 ): Promise<boolean> {
-  await deriveKey(did, groupId, epoch, joins);
+  await deriveEpochKey(did, groupId, epoch, joins);
   const known = await keysToTry(did, groupId, epoch);
   return known.some((each) => equals(each, key)) || mayGiveKey(did, groupId, epoch, giver);
 }
