@@ -187,23 +187,27 @@ export function createPendingInviteIntake(state: PendingInviteState, ports: Invi
       return record?.invite === invite ? record : null;
     };
 
-    const isDeclined = (record: PendingConferenceInvite): boolean =>
-      ports.isBlocked(record.inviterDid) && state.answeredAt(record) === undefined;
+    /** Whether the meeting is over, or the user has blocked the inviter instead of answering. */
+    function isOver(record: PendingConferenceInvite): boolean {
+      const snapshot = channel.getSnapshot();
+      const isAnswered = record.autoJoin || state.answeredAt(record) !== undefined;
+      return (
+        (snapshot !== undefined && isTerminalSnapshot(snapshot)) ||
+        channel.getStatus() === 'closed' ||
+        (!isAnswered && ports.isBlocked(record.inviterDid))
+      );
+    }
 
     function update(): void {
       const record = current();
       if (!record) return;
-      const snapshot = channel.getSnapshot();
       if (session.otherDeviceJoined()) {
         state.noteAnsweredElsewhere(record);
         state.takePress(record);
         admissions
           .consumeConferenceAdmission(invite)
           .catch(logFailure('[conference] admission persistence failed'));
-      } else {
-        const isOver = snapshot !== undefined && isTerminalSnapshot(snapshot);
-        if (!isOver && channel.getStatus() !== 'closed' && !isDeclined(record)) return;
-      }
+      } else if (!isOver(record)) return;
       state.withdrawPlaceholder(meetingId);
       state.clearPendingInvite();
     }
