@@ -39,9 +39,19 @@ export function pictureSize(file: Uint8Array): Size | null {
  */
 export function isHarmlessPicture(file: Uint8Array): boolean {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
+  const pixels = pixelsOf(file, view);
+  if (!pixels) return !isDrawing(file, view);
+  return pixels <= (isPhoto(view) ? MOST_PHOTO_PIXELS : MOST_PIXELS);
+}
+
+/** Whether the picture has more pixels than any but a photo may have. */
+export const isHugePhoto = (file: Uint8Array): boolean =>
+  pixelsOf(file, new DataView(file.buffer, file.byteOffset, file.length)) > MOST_PIXELS;
+
+/** 0 if the file doesn't tell its size. */
+function pixelsOf(file: Uint8Array, view: DataView): number {
   const size = pictureSize(file) ?? sizeOfGif(view) ?? sizeOfBitmap(view) ?? sizeOfHeic(file, view);
-  if (!size) return !isDrawing(file, view);
-  return size.width * size.height <= (isPhoto(view) ? MOST_PHOTO_PIXELS : MOST_PIXELS);
+  return size ? size.width * size.height : 0;
 }
 
 /** "avif" and "avis", as numbers. */

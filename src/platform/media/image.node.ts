@@ -3,6 +3,9 @@ import { pictureSize } from '@/lib/picture-size';
 import { fileSystem } from '@/platform/storage/file-system.node';
 import type * as Phones from './image';
 
+/** Without a screen, nothing is ever drawn. */
+export const UNPACKS_WHOLE: typeof Phones.UNPACKS_WHOLE = false;
+
 /** Reads the size from the file's header, without decoding the picture. */
 export const imageSize: typeof Phones.imageSize = async (uri) => {
   const size = pictureSize(fileSystem.read(uri));

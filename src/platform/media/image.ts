@@ -4,16 +4,29 @@ import { fileSystem } from '@/platform/storage/file-system';
 import { draw, drawJpeg } from './drawing';
 import { onWhite } from './white-ground';
 
+interface Sides {
+  width: number;
+  height: number;
+}
+
 export interface JpegOptions {
   /** From 0 to 1. */
   quality: number;
   /** If only one side is given, the picture keeps its proportions. */
   width?: number;
   height?: number;
+  /** The most pixels on the longer side. The picture never gets larger than it is. */
+  longest?: number;
 }
 
+/**
+ * Whether views unpack the whole picture each time they show it. Phones unpack only as many pixels
+ * as they draw.
+ */
+export const UNPACKS_WHOLE: boolean = false;
+
 /** The size in pixels, with the picture upright. Rejects if the file is no picture. */
-export const imageSize = (uri: string): Promise<{ width: number; height: number }> =>
+export const imageSize = (uri: string): Promise<Sides> =>
   draw(ImageManipulator.manipulate(uri), ({ width, height }) => ({ width, height }));
 
 /**
@@ -22,8 +35,9 @@ export const imageSize = (uri: string): Promise<{ width: number; height: number 
  */
 export async function saveJpeg(
   uri: string,
-  { quality, width, height }: JpegOptions,
+  { quality, longest, ...sides }: JpegOptions,
 ): Promise<string> {
+  const { width, height } = longest ? await sideWithin(uri, longest) : sides;
   const drawing = ImageManipulator.manipulate(uri);
   if (width || height) drawing.resize({ width, height });
   if (Platform.OS !== 'android' || !mayBeTransparent(uri)) return drawJpeg(drawing, quality);
@@ -39,6 +53,13 @@ export async function saveJpeg(
   } finally {
     for (const file of [png.uri, bmp]) fileSystem.remove(file);
   }
+}
+
+async function sideWithin(uri: string, longest: number): Promise<Partial<Sides>> {
+  const { width, height } = await imageSize(uri);
+  return width >= height
+    ? { width: Math.min(longest, width) }
+    : { height: Math.min(longest, height) };
 }
 
 /**

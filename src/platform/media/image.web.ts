@@ -1,6 +1,8 @@
 import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
 import type * as Phones from './image';
 
+export const UNPACKS_WHOLE: typeof Phones.UNPACKS_WHOLE = true;
+
 export const imageSize: typeof Phones.imageSize = async (uri) => {
   const picture = await createImageBitmap(await blobAt(uri));
   const { width, height } = picture;
@@ -8,12 +10,9 @@ export const imageSize: typeof Phones.imageSize = async (uri) => {
   return { width, height };
 };
 
-export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, height }) => {
-  const picture = await createImageBitmap(await blobAt(uri), {
-    resizeWidth: width,
-    resizeHeight: height,
-    resizeQuality: 'high',
-  });
+export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, longest, ...sides }) => {
+  const source = await blobAt(uri);
+  const picture = longest ? await drawnWithin(source, longest) : await drawn(source, sides);
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   const drawing = canvas.getContext('2d');
   if (!drawing) throw new Error('No canvas to draw on');
@@ -29,14 +28,29 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, width, he
   const folder = `${fileSystem.cacheFolder}ImageManipulator/`;
   fileSystem.makeFolder(folder);
   const file = `${folder}${crypto.randomUUID()}.jpg`;
-  const source = URL.createObjectURL(jpeg);
+  const address = URL.createObjectURL(jpeg);
   try {
-    await fileSystem.copy(source, file);
+    await fileSystem.copy(address, file);
   } finally {
-    URL.revokeObjectURL(source);
+    URL.revokeObjectURL(address);
   }
   return file;
 };
+
+const drawn = (
+  source: Blob | ImageBitmap,
+  { width, height }: { width?: number; height?: number },
+) => createImageBitmap(source, { resizeWidth: width, resizeHeight: height, resizeQuality: 'high' });
+
+async function drawnWithin(file: Blob, longest: number): Promise<ImageBitmap> {
+  const whole = await createImageBitmap(file);
+  const scale = longest / Math.max(whole.width, whole.height);
+  if (scale >= 1) return whole;
+  const [width, height] = [whole.width * scale, whole.height * scale].map(Math.round);
+  const small = await drawn(whole, { width, height });
+  whole.close();
+  return small;
+}
 
 const blobAt = async (uri: string): Promise<Blob> =>
   uri.startsWith('file:') ? fileBlob(uri) : (await fetch(uri)).blob();

@@ -4,9 +4,11 @@ import { wait } from '@/lib/wait';
 import { primitives } from '@/platform/primitives';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
-import { bytesToHex } from '@/services/store/bytes';
+import { smallerPicture } from '@/services/media/smaller-picture';
+import { bytesToHex, concatU8, utf8 } from '@/services/store/bytes';
 import { isUsableFile } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
+import { AVATAR_SIDE_MAX } from './draw-avatar';
 
 /** The timeout for one attempt, including the request for the download address. */
 const TIMEOUT_MS = 15_000;
@@ -37,17 +39,31 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
 
   const temporaryFor = (file: string): string => `${file}.tmp-${++temporaryFiles}`;
 
-  /** Rejects if the file isn't a picture that the phone can draw, or isn't the one of `key`. */
-  async function checkAvatar(uri: string, key: AvatarRef): Promise<void> {
+  /**
+   * Rejects if the file isn't a picture that the phone can draw, or isn't the one of `key`. Resolves
+   * to whether `makeSmall` still has to draw it.
+   */
+  async function checkAvatar(uri: string, key: AvatarRef, isOurs = isAvatar): Promise<boolean> {
     const bytes = await fileSystem.readAsync(uri);
     const told = pictureSize(bytes);
     if (!told || told.width * told.height > MOST_PIXELS) throw new CodedError('ERR_AVATAR_IMAGE');
-    const { imageSize } = await loadImage();
-    const { width, height } = await imageSize(uri).catch((error) => {
-      throw new CodedError('ERR_AVATAR_IMAGE', messageOf(error));
-    });
-    if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
-    if (!isAvatar(bytes, key)) throw new CodedError('ERR_AVATAR_OTHER');
+    const isLarge = Math.max(told.width, told.height) > AVATAR_SIDE_MAX;
+    if (!isLarge) {
+      const { imageSize } = await loadImage();
+      const { width, height } = await imageSize(uri).catch(refuse);
+      if (!(width > 0 && height > 0)) throw new CodedError('ERR_AVATAR_IMAGE');
+    }
+    if (!isOurs(bytes, key)) throw new CodedError('ERR_AVATAR_OTHER');
+    return isLarge;
+  }
+
+  /**
+   * The app itself uploads no pictures that are too large to be shown at once in a list of chats,
+   * but others do.
+   */
+  async function makeSmall(file: string, key: AvatarRef): Promise<void> {
+    const small = await smallerPicture(file, AVATAR_SIDE_MAX).catch(refuse);
+    await fileSystem.writeAsync(file, concatU8(small, signatureOf(key)));
   }
 
   /** Takes over a picture that lies elsewhere on this device. Rejects if it is a false one. */
@@ -57,11 +73,12 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
     key: AvatarRef,
     signal: AbortSignal,
   ): Promise<void> {
-    await checkAvatar(source, key);
+    const isLarge = await checkAvatar(source, key, isStoredAvatar);
     checkWanted(signal);
     const temporary = temporaryFor(file);
     await withTemporaryFile(temporary, '[avatar-files] adopt cleanup failed', async () => {
       await fileSystem.copy(source, temporary);
+      if (isLarge) await makeSmall(temporary, key);
       checkWanted(signal);
       fileSystem.move(temporary, file);
     });
@@ -71,6 +88,7 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
     const temporary = temporaryFor(file);
     let transfer: Transfer | undefined;
     let isTooLarge = false;
+    let isLarge = false;
 
     const work = async (isOver: () => boolean) => {
       const url = await presignMedia(key, 'get');
@@ -88,7 +106,7 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
       }
       if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
-      await checkAvatar(temporary, key);
+      isLarge = await checkAvatar(temporary, key);
     };
 
     return withTemporaryFile(temporary, '[avatar-files] cleanup failed', async () => {
@@ -100,12 +118,17 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
         await transfer?.cancel().catch(logFailure('[avatar-files] cancel failed', { ref: key }));
         throw error;
       }
+      if (isLarge) await makeSmall(temporary, key);
       checkWanted(signal);
       fileSystem.move(temporary, file);
     });
   }
 
   return { copyAvatar, downloadAvatar };
+}
+
+function refuse(error: unknown): never {
+  throw new CodedError('ERR_AVATAR_IMAGE', messageOf(error));
 }
 
 /**
@@ -116,11 +139,22 @@ const isAvatar = (bytes: Uint8Array, key: AvatarRef): boolean =>
   bytesToHex(primitives.sha256(bytes)) === avatarHash(key);
 
 /**
+ * Ends a picture that was made small, and so has another hash than the one after which it is named.
+ */
+const signatureOf = (key: AvatarRef): Uint8Array => utf8(`\n${avatarHash(key)}`);
+
+/** The same for a picture that lies on this device, where it may have been made small. */
+function isStoredAvatar(bytes: Uint8Array, key: AvatarRef): boolean {
+  const end = signatureOf(key);
+  return bytesToHex(bytes.subarray(-end.length)) === bytesToHex(end) || isAvatar(bytes, key);
+}
+
+/**
  * Deletes a stored picture that isn't the one of `key`, and returns whether it has. Earlier versions
  * of the app took whatever the server gave for the user's own picture.
  */
 export async function removeIfFalse(file: string, key: AvatarRef): Promise<boolean> {
-  if (isAvatar(await fileSystem.readAsync(file), key)) return false;
+  if (isStoredAvatar(await fileSystem.readAsync(file), key)) return false;
   fileSystem.remove(file);
   return true;
 }

@@ -2,21 +2,18 @@ import { logFailure } from '@/lib/errors';
 import { loadAvatarImage } from '@/platform/media/avatar-loaders';
 
 /**
- * The largest width and height of an uploaded picture, in pixels. This is enough to fill the width
- * of a screen.
+ * The largest width and height of the picture of a person or group, in pixels. This is enough to
+ * fill the width of a screen.
  */
-const SIDE_MAX = 1280;
+export const AVATAR_SIDE_MAX = 1280;
 
 /**
  * Makes the copy of a photo that is uploaded. The copy has no metadata, because that also tells
  * where the photo was taken.
  */
 export async function drawAvatar(file: string): Promise<string> {
-  const { imageSize, saveJpeg } = await loadAvatarImage();
-  const { width, height } = await imageSize(file);
-  const isWide = width >= height;
-  const side = Math.min(SIDE_MAX, isWide ? width : height);
-  return saveJpeg(file, { quality: 0.85, ...(isWide ? { width: side } : { height: side }) });
+  const { saveJpeg } = await loadAvatarImage();
+  return saveJpeg(file, { quality: 0.85, longest: AVATAR_SIDE_MAX });
 }
 
 /** A picture as the camera, the photo library or the file dialog returns it. */

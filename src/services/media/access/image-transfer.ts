@@ -2,7 +2,9 @@ import type { Did } from '@/lib/did';
 import { messageOf } from '@/lib/errors';
 import { hideUrls } from '@/lib/hide-urls';
 import { createJoinedLoads, type LoadOptions } from '@/lib/joined-loads';
-import { isHarmlessPicture, pictureSize } from '@/lib/picture-size';
+import { isHarmlessPicture, isHugePhoto, pictureSize } from '@/lib/picture-size';
+import { UNPACKS_WHOLE } from '@/platform/media/image';
+import { fileSystem } from '@/platform/storage/file-system';
 import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { ServiceError } from '@/services/http/service-error';
@@ -10,6 +12,8 @@ import { imageCacheKey } from '@/services/media/cache-keys';
 import { whileCopied } from '@/services/media/copies-under-way';
 import { readCachedImage, saveCachedImage } from '@/services/media/image-cache';
 import { mediaKey, presignMedia } from '@/services/media/objects/media-gateway';
+import { withTemporaryFile } from '@/services/media/objects/temporary-file';
+import { smallerPicture } from '@/services/media/smaller-picture';
 import { startTransferNetwork } from '@/services/media/transfer/transfer-network';
 import { SEAL_BYTES } from '@/services/media/transfer/transfer-storage';
 import { b64ToBytes } from '@/services/store/bytes';
@@ -25,6 +29,11 @@ const MOST_PROGRESS = 0.99;
  * can bring one at the same time.
  */
 const MOST_SMALL_PIXELS = 25_000_000;
+
+/** The longest side of such a picture once it is on this device. It is never shown larger. */
+const SMALL_SIDE = 1280;
+/** The longest side of a huge photo once it is on this device: as in the photos of most phones. */
+const PHOTO_SIDE = 4096;
 
 export interface ImageLoadOptions extends LoadOptions {
   /** With `false`, only the cache is searched. */
@@ -61,8 +70,8 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
     const ciphertext = await step(startTransferNetwork('download_object', download, signal).result);
     const keys = { ck: b64ToBytes(ck), nonce: b64ToBytes(nonce), sha256, size };
     const bytes = await step(openLargeMedia(ciphertext, keys, { consume: true }));
-    checkPixels(bytes, isSmall);
-    return saveCachedImage(owner, { ck, nonce, sha256, size }, bytes);
+    const kept = await step(withinSide(bytes, longestSide(bytes, isSmall)));
+    return saveCachedImage(owner, { ck, nonce, sha256, size }, kept);
   }
 
   return {
@@ -89,16 +98,45 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
 }
 
 /**
- * Rejects pictures with too many pixels. Drawing one would crash the app each time its chat is
- * opened.
+ * How long a side of the picture may be on this device. `undefined` if it stays as it is. Throws if
+ * it has so many pixels that drawing it would crash the app each time its chat is opened.
  */
-function checkPixels(bytes: Uint8Array, isSmall: boolean): void {
-  const told = isSmall && pictureSize(bytes);
-  const isFine = isSmall
-    ? !!told && told.width * told.height <= MOST_SMALL_PIXELS
-    : isHarmlessPicture(bytes);
-  if (!isFine) throw new ServiceError('ERR_IMAGE_PIXELS', 'Image has too many pixels');
+function longestSide(bytes: Uint8Array, isSmall: boolean): number | undefined {
+  if (!isSmall) {
+    if (!isHarmlessPicture(bytes)) throw tooManyPixels();
+    return UNPACKS_WHOLE && isHugePhoto(bytes) ? PHOTO_SIDE : undefined;
+  }
+  const told = pictureSize(bytes);
+  if (!told || told.width * told.height > MOST_SMALL_PIXELS) throw tooManyPixels();
+  return Math.max(told.width, told.height) > SMALL_SIDE ? SMALL_SIDE : undefined;
 }
+
+/**
+ * Makes a picture small enough. The result has the given length, because the cache finds damaged
+ * files by it. Whatever draws a picture ignores what follows it in its file.
+ */
+async function withinSide(
+  picture: Uint8Array,
+  longest?: number,
+  length = picture.length,
+): Promise<Uint8Array> {
+  if (!longest) return picture;
+  const file = `${fileSystem.cacheFolder}image-download-${crypto.randomUUID()}`;
+  const small = await withTemporaryFile(file, '[image-transfer] cleanup_failed', async () => {
+    await fileSystem.writeAsync(file, picture);
+    return smallerPicture(file, longest).catch((error) => {
+      throw tooManyPixels(messageOf(error));
+    });
+  });
+  // A tiny file can hold a large picture of a single colour, and gets longer by being drawn.
+  if (small.length > length) return withinSide(small, longest / 2, length);
+  const kept = new Uint8Array(length);
+  kept.set(small);
+  return kept;
+}
+
+const tooManyPixels = (message = 'Image has too many pixels') =>
+  new ServiceError('ERR_IMAGE_PIXELS', message);
 
 function warnOf({ sha256 }: FrameMediaRef, error: unknown): void {
   const { code, status } = Object(error);
