@@ -102,6 +102,27 @@ test.for(['direct', 'group', 'private'])(
   },
 );
 
+test('a lost last text arrives after a later sync, even if the recipient was away', async ({
+  startPhone,
+  network,
+}) => {
+  const [ann, ben] = await join(startPhone, 'ada', 'bo');
+  await ann.phone.write(ben.did, 'See you at five');
+  await ben.phone.received(ann.did, 'See you at five');
+  await ben.phone.stop();
+  const end = network.lose('all');
+  await ann.phone.write(ben.did, 'No, at six');
+  await expect.poll(() => ann.phone.talk(ben.did)).toMatchObject([{}, { status: 'sent' }]);
+  end();
+  await ben.phone.start();
+  const afterSync = async () => {
+    await ann.phone.sync();
+    return textsOf(ben, ann);
+  };
+  const texts = ['See you at five', 'No, at six'];
+  await expect.poll(afterSync, { timeout: 60_000 }).toEqual(texts);
+});
+
 test.for([
   { event: 'stays open', restarts: false },
   { event: 'is started again', restarts: true },

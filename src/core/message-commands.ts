@@ -220,6 +220,11 @@ interface IncomingCommands {
     marks: readonly ReceiptMark[],
     references?: readonly string[],
   ): void;
+  /**
+   * Looks for texts that a relay has lost, and sends them again. Call it after all new messages were
+   * fetched.
+   */
+  reviewSentTexts(): void;
 }
 
 interface StorageCommands {

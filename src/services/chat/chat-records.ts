@@ -135,6 +135,11 @@ export interface ChatMessage {
    * messages with media, and for texts that a group refused.
    */
   mediaSendSeq?: number;
+  /**
+   * The next status of an own message that a receipt covers only because a later one has arrived.
+   * It waits until the store is known to have the message, because a relay may have lost it.
+   */
+  covered?: 'delivered' | 'read' | undefined;
   /** Whether a relay has lost the own message, so that it was sent a second time. */
   sentAgain?: boolean;
   /** The progress of the upload, from 0 to 0.99. */

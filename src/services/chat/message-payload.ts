@@ -14,6 +14,7 @@ const READERS = {
   pendingMediaUris: (value) => (isSourceList(value) ? value : undefined),
   mediaUri: readText,
   mediaSendSeq: (value) => (isSequenceNumber(value) ? value : undefined),
+  covered: (value) => (value === 'delivered' || value === 'read' ? value : undefined),
   sentAgain: (value) => value === true || undefined,
   meeting: receivedMeeting,
   call: receivedCall,

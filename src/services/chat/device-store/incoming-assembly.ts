@@ -79,14 +79,14 @@ export function assembleIncoming(
     isAppForeground: isForeground,
     notifyCallRecord: (notice) => lent('callRecordNotifier')?.(notice),
   });
-  const { repairLost } = createLostTexts(state, {
+  const lostTexts = createLostTexts(state, {
     writeMessage: persistMsg,
     finder: () => lent('lostTextFinder'),
     sender: () => lent('messageSender'),
     groupSender: (isPrivacy) =>
       lent(isPrivacy ? 'privacyGroupMessageSender' : 'groupMessageSender'),
   });
-  const receipts = createReceiptApplication(state, { writeMessages: persistChanged, repairLost });
+  const receipts = createReceiptApplication(state, { writeMessages: persistChanged, lostTexts });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
   return {
     ...{ ...reads, ...changes, ...incoming, ...groups, ...aside },

@@ -1,4 +1,3 @@
-import { serverTimeNow } from '@/core/server-clock';
 import { receivedMessageName } from '@/lib/received-values';
 import type {
   ChatMessage,
@@ -14,9 +13,6 @@ import { highestByDevice, isExcluded } from './receipt-exclusions';
 
 /** Receipts only move a message forward. A message whose status isn't listed here is left alone. */
 const RANK: { [Status in MessageStatus]?: number } = { sending: 0, sent: 1, delivered: 2, read: 3 };
-
-/** A text that a receipt passes over is only taken for a lost one if it isn't older than this. */
-const LOOKED_FOR_MS = 24 * 3_600_000;
 
 export interface AppliedReceipt {
   status: 'delivered' | 'read';
@@ -56,58 +52,39 @@ export function namedUnconfirmed(
 }
 
 /**
- * The own messages that the receipt marks as delivered or read, with their new status. `named` have
- * certainly arrived: the receipt names them, or an earlier one did. The receipt only covers the
- * others, because a later message has arrived.
+ * The own messages that the receipt marks as delivered or read, as they are after it. Those that it
+ * names have certainly arrived, and those that an earlier one has named. It only covers the others,
+ * because a later message has arrived, so that they only get `covered`.
  */
 export function acknowledgedIn(
   conversation: Conversation,
   { status, marks, exclusions, references }: AppliedReceipt,
-): { named: ChatMessage[]; covered: ChatMessage[] } {
+): ChatMessage[] {
   const watermarks = highestByDevice(marks);
   // Old direct messages have no record of the device that sent them, so the highest number that the
   // receipt acknowledges for any device counts for them.
   const anyDevice = conversation.groupId ? -1 : Math.max(...watermarks.values());
   const wanted = references && new Set(references);
   const ambiguous = wanted ? new Set() : ambiguousIdsIn(conversation);
-  const named: ChatMessage[] = [];
-  const covered: ChatMessage[] = [];
 
-  for (const message of conversation.messages) {
+  return conversation.messages.flatMap((message) => {
     const { sentSeq, sentDev } = message;
-    if (!message.fromMe || sentSeq === undefined || !leadsOn(message.status, status)) continue;
+    if (!message.fromMe || sentSeq === undefined || !leadsOn(message.status, status)) return [];
     const device = sendingDeviceOf(conversation, message);
     const watermark = device ? (watermarks.get(device.toLowerCase()) ?? -1) : anyDevice;
-    if (sentSeq > watermark || ambiguous.has(`${device}:${sentSeq}`)) continue;
-    if (wanted && !wanted.has(privacyReadReference(message) ?? '')) continue;
-    if (sentDev && isExcluded(exclusions?.get(sentDev.toLowerCase()) ?? [], sentSeq)) continue;
+    if (sentSeq > watermark || ambiguous.has(`${device}:${sentSeq}`)) return [];
+    if (wanted && !wanted.has(privacyReadReference(message) ?? '')) return [];
+    if (sentDev && isExcluded(exclusions?.get(sentDev.toLowerCase()) ?? [], sentSeq)) return [];
+    const covered = message.covered === 'read' ? message.covered : status;
+    const acknowledged = { ...message, covered, ...(device && { sentDev: device }) };
     const isNamed = wanted || sentSeq === watermark || message.status === 'delivered';
-    const acknowledged = { ...message, status, ...(device && { sentDev: device }) };
-    (isNamed ? named : covered).push(acknowledged);
-  }
-  return { named, covered };
+    return isNamed ? asArrived(acknowledged) : acknowledged;
+  });
 }
 
-/**
- * The own texts that a receipt of a private group doesn't name, although it names later ones. A
- * relay may have lost them.
- */
-export function passedOverIn(
-  { messages }: Conversation,
-  { marks, references }: AppliedReceipt,
-): readonly ChatMessage[] {
-  if (!references) return [];
-  const read = new Set(references);
-  const newest = Math.max(...marks.map(({ seq }) => seq));
-  const since = serverTimeNow() - LOOKED_FOR_MS;
-  return messages.filter(
-    (message) =>
-      message.status === 'sent' &&
-      message.ts > since &&
-      (message.sentSeq ?? newest) < newest &&
-      !read.has(privacyReadReference(message) ?? ''),
-  );
-}
+/** The own message after it has turned out that it has arrived. */
+export const asArrived = (message: ChatMessage): ChatMessage =>
+  message.covered ? { ...message, status: message.covered, covered: undefined } : message;
 
 export function leadsOn(from: MessageStatus | undefined, to: MessageStatus | undefined): boolean {
   const [before, after] = [from && RANK[from], to && RANK[to]];

@@ -1,64 +1,78 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import type { MessageOrder } from '@/services/chat/chat-records';
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
 import { chat, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
-import { createLostTexts } from './lost-texts';
+import { createLostTexts, type LostTextFinder } from './lost-texts';
 import type { MessageSender } from './text-delivery';
 
-const own = (seq: number) =>
-  message(`${OWN_DEVICE}:${seq}`, seq, {
+const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
+  message(`${OWN_DEVICE}:${seq}`, Date.now() + seq, {
     ...{ fromMe: true, status: 'sent', sentSeq: seq, sentDev: OWN_DEVICE },
     order: { l: seq, c: 0, dev: OWN_DEVICE, seq },
+    ...rest,
   });
 
-afterEach(() => void vi.useRealTimers());
-
-test('a lost text is sent again once, as it stands now, unless it was deleted', async () => {
-  const messages = [own(1), own(2), own(3)];
-  const [lost, deleted] = messages;
+function setUp(messages: ChatMessage[], lost: number[]) {
   const state = holding(chat({ messages }));
+  const find = vi.fn<LostTextFinder>(async (_conversation, texts) =>
+    texts.filter(({ seq }) => lost.includes(seq)),
+  );
   const send = vi.fn<MessageSender>(async () => ({ seq: 1, deviceHex: OWN_DEVICE }));
-  const { repairLost } = createLostTexts(state, {
+  const { repairLost, isStored } = createLostTexts(state, {
     writeMessage: vi.fn(),
-    stored: { find: async () => null, before: async () => ({ messages: [], hasMore: false }) },
-    finder: () => async (_conversation, texts) => {
-      state.replace('c1', (conversation) => ({
-        ...conversation,
-        messages: conversation.messages
-          .filter(({ id }) => id !== deleted?.id)
-          .map((entry) => (entry.id === lost?.id ? { ...entry, text: 'edited' } : entry)),
-      }));
-      return texts.slice(0, 2);
-    },
+    finder: () => find,
     sender: () => send,
     groupSender: () => null,
   });
-  const repair = () => repairLost(chat({ messages }), messages, []);
-  const ids = new Set([lost?.id, deleted?.id]);
+  const seqsOf = (texts: readonly MessageOrder[]) => texts.map(({ seq }) => seq);
+  return {
+    ...{ state, find, send },
+    repair: () => repairLost(state.conversations[0] ?? chat()),
+    lookedFor: () => find.mock.calls.map(([, texts]) => seqsOf(texts)),
+    stored: () => messages.filter(isStored).map(({ sentSeq }) => sentSeq),
+  };
+}
+
+test('a lost text is sent again once, as it stands now, unless it was deleted', async () => {
+  const messages = [own(1), own(2), own(3, { status: 'delivered' })];
+  const [lost, deleted] = messages;
+  const { state, find, send, repair } = setUp(messages, [1, 2]);
+  find.mockImplementationOnce(async (_conversation, texts) => {
+    state.replace('c1', (conversation) => ({
+      ...conversation,
+      messages: conversation.messages
+        .filter(({ id }) => id !== deleted?.id)
+        .map((entry) => (entry.id === lost?.id ? { ...entry, text: 'edited' } : entry)),
+    }));
+    return texts;
+  });
 
   vi.spyOn(console, 'warn').mockReturnValue();
   send.mockRejectedValueOnce(new Error('offline'));
-  for (const _ of [1, 2, 3]) expect(await repair()).toEqual(ids);
+  for (const _ of [1, 2, 3, 4]) await repair();
   expect(send).toHaveBeenCalledTimes(2);
   expect(send).toHaveBeenLastCalledWith(
     ...([PEER, 'edited', expect.objectContaining({ order: lost?.order })] as const),
   );
+  // The last search showed that the second attempt was in vain, too.
+  expect(find).toHaveBeenCalledTimes(3);
 });
 
-test('a text that stays missing is looked for less and less often, however many receipts come', async () => {
+test('texts are looked for once, and only if nobody has confirmed them for some time', async () => {
   vi.useFakeTimers();
-  const messages = [{ ...own(1), sentAgain: true }];
-  const find = vi.fn(async (_conversation: object, texts: readonly MessageOrder[]) => texts);
-  const { repairLost } = createLostTexts(holding(chat({ messages })), {
-    writeMessage: vi.fn(),
-    finder: () => find,
-    sender: () => null,
-    groupSender: () => null,
-  });
-  for (let second = 0; second < 3600; second += 1) {
-    expect((await repairLost(chat({ messages }), messages, [])).size).toBe(1);
-    vi.advanceTimersByTime(1000);
-  }
-  const searches = find.mock.calls.filter(([, texts]) => texts.length > 0);
-  expect(searches.length).toBeGreaterThan(3);
-  expect(searches.length).toBeLessThan(12);
+  const isOld = { ts: Date.now() - 2 * 24 * 3_600_000 };
+  const messages = [
+    own(1, isOld),
+    own(2, { ...isOld, covered: 'read' }),
+    own(3),
+    own(4, { status: 'read' }),
+    own(5, { status: 'failed' }),
+    own(6),
+  ];
+  const { repair, lookedFor, stored } = setUp(messages, []);
+  for (const _ of [1, 2]) await repair();
+  expect(stored()).toEqual([2, 3]);
+  vi.advanceTimersByTime(11_000);
+  for (const _ of [1, 2]) await repair();
+  vi.useRealTimers();
+  expect(lookedFor()).toEqual([[2, 3], [6]]);
 });

@@ -1,38 +1,33 @@
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
-import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { createGrowingRests } from '@/lib/growing-rests';
 import type {
   ChatMessage,
   Conversation,
   MessageOrder,
   MessageRowId,
 } from '@/services/chat/chat-records';
-import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { conversationById, messageById } from './in-memory';
 import { sourceTextOf } from './message-ids';
 import { createMessageChanges, type MessageChangePorts } from './message-update';
-import { storedMessages } from './older-messages';
 import type { MessageSender } from './text-delivery';
 
 /**
- * The shortest and the longest pause between two searches for a text that is missing although it was
- * sent again.
+ * A text without any receipt is looked for between these ages. Before, its receipt may be on its way.
  */
-const FIRST_REST_MS = 10_000;
-const LONGEST_REST_MS = 3_600_000;
+const LOOKED_FOR_MS = { from: 10_000, to: 24 * 3_600_000 };
 
 /**
- * Returns those of this device's texts that a relay has accepted and lost. `arrived` names later
- * messages that have certainly come through. Fails if the store that should have the texts doesn't
- * answer.
+ * Returns those of this device's texts that a relay has accepted and lost. Fails if the store that
+ * should have the texts doesn't answer.
  */
 export type LostTextFinder = (
   conversation: Conversation,
   texts: readonly MessageOrder[],
-  arrived: readonly ReceiptMark[],
 ) => Promise<readonly MessageOrder[]>;
+
+type OrderedText = ChatMessage & { order: MessageOrder };
 
 interface LostTextPorts extends MessageChangePorts {
   /** Null while the relay service isn't running, as are the senders. */
@@ -44,58 +39,86 @@ interface LostTextPorts extends MessageChangePorts {
 /** Sends texts again that a relay has accepted and lost. */
 export function createLostTexts(state: MessageState, ports: LostTextPorts) {
   const changeMessage = createMessageChanges(state, ports);
-  const { stored = storedMessages } = ports;
   /**
-   * Texts that are missing although they were sent again. Every receipt covers them, and searching
-   * for one takes seconds and many requests, so they are looked for less and less often.
+   * What is known about texts that were looked for. "asked": their store hasn't answered yet.
+   * "missing": the store lacks the text although it was sent again. It isn't sent a third time,
+   * because a server could otherwise make this phone send it for ever.
    */
-  const missing = createGrowingRests<MessageRowId>(FIRST_REST_MS, LONGEST_REST_MS);
-
-  /** The message as it is now. Undefined if it was deleted, or another identity has signed in. */
-  async function currentOf(owner: Did | null, conversationId: string, id: MessageRowId) {
-    if (!owner || owner !== state.ownerDid) return undefined;
-    const shown = messageById(conversationById(state, conversationId), id);
-    return shown ?? (await stored.find(owner, conversationId, id)) ?? undefined;
-  }
+  const fates = new Map<MessageRowId, 'asked' | 'stored' | 'missing'>();
 
   /**
    * Sends a lost text once more. It keeps its number and its place, so that nobody sees it twice if
    * it has arrived after all.
    */
   async function sendAgain(conversation: Conversation, message: ChatMessage): Promise<void> {
-    const { id, order, sentAgain } = message;
+    const { id, order } = message;
     const { did, groupId, kind } = conversation;
     const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
-    // A server could otherwise make this phone send the text for ever, by denying that it has it.
-    if (sentAgain) return missing.beginRest(id);
     if (!send || !order) return;
     trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
     const text = kind === 'privacy' ? sourceTextOf(message) : message.text;
     await send(groupId ?? did, text, { order, keepOrder: async () => {} });
-    changeMessage(conversation.id, id, (sent) => ({ ...sent, sentAgain: true }));
+    // Earlier receipts don't count, because the text hadn't arrived.
+    const change = { sentAgain: true, covered: undefined };
+    changeMessage(conversation.id, id, (sent) => ({ ...sent, ...change }));
+  }
+
+  /** Sends those of the texts again that their store lacks. */
+  async function repair(conversation: Conversation, texts: readonly OrderedText[]): Promise<void> {
+    const owner = state.ownerDid;
+    const find = ports.finder();
+    if (!find) throw new Error('the relay service is not running');
+    const orders = texts.map(({ order }) => order);
+    const lost = new Set(await find(conversation, orders));
+    for (const { id, order, sentAgain } of texts) {
+      if (!lost.has(order)) fates.set(id, 'stored');
+      else if (sentAgain) fates.set(id, 'missing');
+      if (owner !== state.ownerDid || fates.get(id) !== 'asked') continue;
+      // The message as it is now, unless it was deleted.
+      const message = messageById(conversationById(state, conversation.id), id);
+      const repeat = message && sendAgain(conversation, message);
+      await repeat?.catch(logFailure('[chat] lost text not sent again:'));
+    }
   }
 
   return {
-    /** Sends those own messages again that a relay has lost, and returns their ids. */
-    async repairLost(
-      conversation: Conversation,
-      messages: readonly ChatMessage[],
-      arrived: readonly ReceiptMark[],
-    ): Promise<ReadonlySet<MessageRowId>> {
-      const owner = state.ownerDid;
-      const find = ports.finder();
-      if (!find) throw new Error('the relay service is not running');
-      const resting = messages.filter(({ id }) => missing.restLeftMs(id) > 0);
-      const others = messages.filter((message) => !resting.includes(message));
-      const orders = others.flatMap(({ order }) => order ?? []);
-      const found = new Set(await find(conversation, orders, arrived));
-      const lost = others.filter(({ order }) => order && found.has(order));
-      for (const { id } of lost) {
-        const message = await currentOf(owner, conversation.id, id);
-        const repair = message && sendAgain(conversation, message);
-        await repair?.catch(logFailure('[chat] lost text not sent again:'));
+    /** Whether the text's store is known to have it. Only texts with an `order` can be lost. */
+    isStored: ({ id, order }: ChatMessage): boolean => !order || fates.get(id) === 'stored',
+
+    /**
+     * Looks for a conversation's texts that may be lost, and sends those again that are. Fails if
+     * the store doesn't answer.
+     */
+    async repairLost(conversation: Conversation): Promise<void> {
+      const texts = doubtfulIn(conversation).filter(({ id }) => !fates.has(id));
+      if (texts.length === 0) return;
+      for (const { id } of texts) fates.set(id, 'asked');
+      try {
+        await repair(conversation, texts);
+      } finally {
+        for (const { id } of texts) if (fates.get(id) === 'asked') fates.delete(id);
       }
-      return new Set([...resting, ...lost].map(({ id }) => id));
     },
   };
 }
+
+/**
+ * Returns the own texts that may be lost: those that a receipt only covers, and recent ones that
+ * nobody has confirmed, although a later message was, or for some time.
+ */
+function doubtfulIn({ messages }: Conversation): OrderedText[] {
+  const now = serverTimeNow();
+  const newest = messages.findLastIndex(isConfirmed);
+  return messages.filter(
+    (message, index): message is OrderedText =>
+      message.status === 'sent' &&
+      message.order !== undefined &&
+      (message.covered !== undefined ||
+        (message.ts > now - LOOKED_FOR_MS.to &&
+          (index < newest || message.ts < now - LOOKED_FOR_MS.from))),
+  );
+}
+
+/** Whether a receipt shows that this own message has certainly arrived. */
+export const isConfirmed = ({ status }: ChatMessage): boolean =>
+  status === 'delivered' || status === 'read';

@@ -52,7 +52,7 @@ test('receipts, edits and reactions reach messages that are not in memory', asyn
   const { db, state, writeMessage, stored } = await start();
   const receipts = createReceiptApplication(state, {
     writeMessages: (conversationId, all) => void dao.updateMessages(db, conversationId, all),
-    repairLost: async () => new Set(),
+    lostTexts: { repairLost: async () => {}, isStored: () => true },
   });
   const changes = createReceivedChanges(state, {
     writeMessage,

@@ -2,16 +2,15 @@ import type { MessageState } from '@/core/message-state';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { createKeyedQueue } from '@/lib/keyed-queue';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
 import {
   type AppliedReceipt,
   acknowledgedIn,
+  asArrived,
   leadsOn,
   namedUnconfirmed,
-  passedOverIn,
 } from './acknowledged-messages';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
 import type { createLostTexts } from './lost-texts';
@@ -24,17 +23,8 @@ const TRACED_IDS = 20;
 interface ReceiptApplicationPorts {
   /** Writes several messages at once, because one receipt may concern hundreds. */
   writeMessages(conversationId: string, messages: readonly ChatMessage[]): void;
-  /** Fails if it can't be found out whether messages were lost. */
-  repairLost: ReturnType<typeof createLostTexts>['repairLost'];
+  lostTexts: ReturnType<typeof createLostTexts>;
   stored?: StoredMessages;
-}
-
-/** Some of a conversation's messages, either those in memory or a page from the database. */
-interface Page {
-  /** Undefined if the conversation was deleted, or another identity has signed in. */
-  read(): Promise<Conversation | undefined>;
-  /** Runs a task that changes the messages, while no other task can. */
-  inTurn(task: () => Promise<void>): Promise<void>;
 }
 
 /**
@@ -45,21 +35,18 @@ interface Page {
  * lost one of these, so they are only moved on if the store has them:
  *
  *     named by the receipt, or delivered before ── moved on at once
- *     only covered ──> the store has it ────────── moved on
- *                 └──> the store lacks it ──────── sent again, moved on by a later receipt
+ *     only covered ── noted ──> the store has it ── moved on
+ *                         └──> the store lacks it ─ sent again, moved on by a later receipt
  */
 export function createReceiptApplication(
   state: MessageState,
-  { writeMessages, repairLost, stored = storedMessages }: ReceiptApplicationPorts,
+  { writeMessages, lostTexts, stored = storedMessages }: ReceiptApplicationPorts,
 ) {
   /**
    * Receipts that came before the relay's answer to the message. The keys are the ids that the
    * messages get with that answer.
    */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
-  const perChat = createKeyedQueue();
-  /** Messages in private groups that receipts have passed over, and that were looked for. */
-  const lookedFor = new Set<MessageRowId>();
 
   function moveOn({ id, groupId }: Conversation, messages: readonly ChatMessage[]): void {
     if (messages.length === 0) return;
@@ -67,75 +54,44 @@ export function createReceiptApplication(
     state.receive(id, (current) => ({
       ...current,
       messages: current.messages.map((message) => {
-        const { status, sentDev } = changed.get(message.id) ?? message;
-        return leadsOn(message.status, status) ? { ...message, status, sentDev } : message;
+        const next = changed.get(message.id);
+        if (!next || leadsOn(next.status, message.status)) return message;
+        const { status, covered, sentDev } = next;
+        return { ...message, status, covered, sentDev };
       }),
     }));
     for (const { id, sentDev, sentSeq, status = '' } of groupId ? [] : messages) {
-      noteReceiptState(id, sentDev, sentSeq, status);
+      if (status !== 'sent') noteReceiptState(id, sentDev, sentSeq, status);
     }
     writeMessages(id, messages);
   }
 
   /**
-   * Applies a receipt to the messages that it only covers, as soon as it is known which of them
-   * have arrived.
+   * Finds out which of a conversation's own texts have arrived. Those that a receipt covers are
+   * moved on, and lost ones sent again.
    */
-  async function applyToCovered({ read, inTurn }: Page, receipt: AppliedReceipt): Promise<void> {
-    const before = await read();
-    if (!before) return;
-    const { covered } = acknowledgedIn(before, receipt);
-    const lost = covered.length > 0 ? await repairLost(before, covered, receipt.marks) : new Set();
-    const arrived = new Set(covered.map(({ id }) => id).filter((id) => !lost.has(id)));
-    await inTurn(async () => {
-      const page = await read();
-      if (!page) return;
-      // An earlier receipt may have covered the same messages. Then they count as named by now.
-      const { named, covered: others } = acknowledgedIn(page, receipt);
-      moveOn(page, [...named, ...others.filter(({ id }) => arrived.has(id))]);
-    });
-  }
-
-  /** Applies a receipt to some messages. Returns the ids of those that it acknowledges. */
-  function applyTo(shown: Conversation, page: Page, receipt: AppliedReceipt): MessageRowId[] {
-    const { named, covered } = acknowledgedIn(shown, receipt);
-    moveOn(shown, named);
-    if (covered.length > 0) {
-      perChat(shown.id, () => applyToCovered(page, receipt)).catch(
-        logFailure('[chat] receipt not applied to all messages:'),
-      );
-    }
-    return [...named, ...covered].map(({ id }) => id);
-  }
-
-  /**
-   * A receipt of a private group names every message that was read. An earlier one that it passes
-   * over may be lost, so it is looked for once.
-   */
-  function lookForPassedOver(conversation: Conversation, receipt: AppliedReceipt): void {
-    const passedOver = passedOverIn(conversation, receipt).filter(({ id }) => !lookedFor.has(id));
-    if (passedOver.length === 0) return;
-    for (const { id } of passedOver) lookedFor.add(id);
-    perChat(conversation.id, () => repairLost(conversation, passedOver, receipt.marks)).catch(
-      logFailure('[chat] lost messages not looked for:'),
-    );
+  async function review(id: string): Promise<void> {
+    const before = conversationById(state, id);
+    const log = logFailure('[chat] not known yet whether texts have arrived:');
+    if (before) await lostTexts.repairLost(before).catch(log);
+    const after = conversationById(state, id);
+    const arrived = after?.messages.filter((each) => each.covered && lostTexts.isStored(each));
+    if (after && arrived) moveOn(after, arrived.map(asArrived));
   }
 
   /**
    * Applies a receipt to messages that aren't in memory, page by page, until a page has nothing to
-   * change.
+   * change. None of them is looked for: that has happened while they were in memory.
    */
   async function applyToOlder(conversation: Conversation, receipt: AppliedReceipt): Promise<void> {
     const { id } = conversation;
     const owner = state.ownerDid;
     let { hasMore, messages } = conversation;
     while (hasMore && messages[0] && owner && owner === state.ownerDid) {
-      const [next] = messages;
-      const read = async () => ({ ...conversation, ...(await stored.before(owner, id, next)) });
-      const page = await read();
-      const inTurn = changeStoredInTurn<void>;
-      if (applyTo(page, { read, inTurn }, receipt).length === 0) return;
-      ({ hasMore, messages } = page);
+      ({ hasMore, messages } = await stored.before(owner, id, messages[0]));
+      const changed = acknowledgedIn({ ...conversation, messages }, receipt).map(asArrived);
+      if (changed.length === 0) return;
+      moveOn(conversation, changed);
     }
   }
 
@@ -145,11 +101,11 @@ export function createReceiptApplication(
     for (const unconfirmed of namedUnconfirmed(conversation, receipt)) {
       early.set(unconfirmed, [...(early.get(unconfirmed) ?? []), receipt]);
     }
-    const owner = state.ownerDid;
-    const read = async () => (owner === state.ownerDid ? conversationById(state, id) : undefined);
-    const ids = applyTo(conversation, { read, inTurn: (task) => task() }, receipt);
+    const changed = acknowledgedIn(conversation, receipt);
+    const ids = changed.map((message) => message.id);
+    moveOn(conversation, changed);
     traceReceipt(id, receipt, ids);
-    lookForPassedOver(conversation, receipt);
+    void review(id);
 
     const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
     if (!conversation.hasMore || !oldest || !ids.includes(oldest.id)) return;
@@ -191,6 +147,14 @@ export function createReceiptApplication(
       const receipts = early.get(canonicalIdOf(id)) ?? [];
       early.delete(canonicalIdOf(id));
       for (const receipt of receipts) apply(conversationById(state, conversationId), receipt);
+    },
+
+    /**
+     * Looks for texts that a relay has lost. To be called after all new messages were fetched,
+     * because their receipts answer most questions.
+     */
+    reviewSentTexts(): void {
+      for (const { id } of state.conversations) void review(id);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { primitives } from '@/platform/primitives';
-import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { chat, holding, message, OWN_DEVICE, PEER, rowId } from './chat-fixture';
 import {
   ambiguousPrivacyAnchor,
@@ -33,12 +33,14 @@ const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
 function setUp(conversation: Conversation) {
   const state = holding(conversation);
   const writeMessages = vi.fn();
-  const repairLost = vi.fn(async () => new Set<MessageRowId>());
+  const repairLost = vi.fn(async () => {});
+  const isStored = vi.fn((_message: ChatMessage) => true);
   const statuses = () =>
     state.conversations[0]?.messages.map(({ status }) => status ?? 'none').join(' ');
   const ends = (expected: string) => vi.waitFor(() => expect(statuses()).toBe(expected));
-  const receipts = createReceiptApplication(state, { writeMessages, repairLost });
-  return { state, writeMessages, repairLost, statuses, ends, ...receipts };
+  const lostTexts = { repairLost, isStored };
+  const receipts = createReceiptApplication(state, { writeMessages, lostTexts });
+  return { state, writeMessages, lostTexts, statuses, ends, ...receipts };
 }
 
 const upTo = (seq: number, deviceHex = OWN_DEVICE) => [{ deviceHex, seq }];
@@ -58,7 +60,7 @@ test('a receipt leads own messages on, up to its mark and never back', async () 
 
   markSentDelivered(PEER, upTo(6, OWN_DEVICE.toUpperCase()), new Map([[OWN_DEVICE, [[4, 4]]]]));
   await ends('read failed delivered sent delivered sent sent none');
-  expect(writeMessages).toHaveBeenCalledExactlyOnceWith('c1', [
+  expect(writeMessages).toHaveBeenLastCalledWith('c1', [
     expect.objectContaining({ id: `${OWN_DEVICE}:3`, status: 'delivered' }),
     expect.objectContaining({ id: `${OWN_DEVICE}:5`, status: 'delivered' }),
   ]);
@@ -70,18 +72,30 @@ test('a receipt leads own messages on, up to its mark and never back', async () 
 });
 
 test('a receipt does not cover what a relay has lost, until that has arrived', async () => {
-  const { markSentDelivered, markSentRead, repairLost, statuses, ends } = setUp(
+  const { markSentDelivered, markSentRead, lostTexts, statuses, ends } = setUp(
     chat({ messages: [own(1), own(2), own(3)] }),
   );
-  repairLost.mockResolvedValueOnce(new Set([rowId(`${OWN_DEVICE}:1`)]));
+  lostTexts.isStored.mockImplementation(({ sentSeq }) => sentSeq !== 1);
   markSentDelivered(PEER, upTo(3));
   expect(statuses()).toBe('sent sent delivered');
   await ends('sent delivered delivered');
-  markSentDelivered(PEER, upTo(1));
-  expect(statuses()).toBe('delivered delivered delivered');
   markSentRead(PEER, upTo(3));
+  expect(statuses()).toBe('sent read read');
+  markSentDelivered(PEER, upTo(1));
   expect(statuses()).toBe('read read read');
-  expect(repairLost).toHaveBeenCalledOnce();
+});
+
+test('what a receipt covers is not forgotten if the app ends before it has arrived', async () => {
+  const first = setUp(chat({ messages: [own(1), own(2)] }));
+  first.lostTexts.repairLost.mockRejectedValue(new Error('the store is away'));
+  vi.spyOn(console, 'warn').mockReturnValue();
+  first.markSentRead(PEER, upTo(2));
+  const [, written = []] = first.writeMessages.mock.lastCall ?? [];
+
+  const { reviewSentTexts, statuses, ends } = setUp(chat({ messages: written }));
+  expect(statuses()).toBe('sent read');
+  reviewSentTexts();
+  await ends('read read');
 });
 
 test.each([

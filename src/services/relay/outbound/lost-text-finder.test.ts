@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { message } from '@/services/chat/messages/chat-fixture';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { hexToB64 } from '@/services/store/bytes';
 import { pullMessages } from '@/services/store/stored-messages';
@@ -48,8 +49,9 @@ test.each<Case>([
   const findLost = createLostTextFinder({ session: () => session, sameAccount: () => true });
   const texts = [5, 6].map((seq) => ({ l: Date.now() - ageMs, c: 0, dev, seq }));
   const conversation = { id: 'c', did: session.did, unread: 0, muted: false };
-  const arrived = [{ deviceHex: dev.toUpperCase(), seq: 7 }];
-  const found = findLost({ ...conversation, messages: [], hasMore: false }, texts, arrived);
+  const order = { l: Date.now(), c: 0, dev, seq: 7 };
+  const arrived = message(`${dev}:7`, 7, { order, fromMe: true, status: 'delivered' });
+  const found = findLost({ ...conversation, messages: [arrived], hasMore: false }, texts);
   await vi.runAllTimersAsync();
   expect((await found).map(({ seq }) => seq)).toEqual(lost);
 });

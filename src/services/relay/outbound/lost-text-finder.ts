@@ -1,12 +1,13 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type { Conversation, MessageOrder } from '@/services/chat/chat-records';
-import type { ReceiptMark } from '@/services/chat/codecs/payloads';
-import type { LostTextFinder } from '@/services/chat/messages/lost-texts';
+import { isConfirmed, type LostTextFinder } from '@/services/chat/messages/lost-texts';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { sessionAddr } from '@/services/relay/addresses';
 import { groupStoreReader } from '@/services/relay/groups/messages/group-store-search';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
@@ -29,24 +30,23 @@ const PAGE_SIZE = 50;
 
 /**
  * Finds texts of this device that a relay has accepted and then lost, for example because it broke
- * down at that moment: their store has a later message, but never got them.
+ * down at that moment: their store has another one that has arrived, but never got them.
  */
 export function createLostTextFinder(
   account: Pick<RunningAccount, 'session' | 'sameAccount'>,
 ): LostTextFinder {
-  return async function findLost({ kind, did, groupId }, texts, arrived) {
+  return async function findLost({ did, groupId, messages }, texts) {
     const session = account.session();
-    if (!session) return [];
-    // In private groups, the user's signing key stands for the device.
-    const isOwn = ({ deviceHex }: ReceiptMark) =>
-      kind === 'privacy' || deviceHex.toLowerCase() === session.deviceId;
-    const { deviceHex = '', seq = 0 } = arrived.find(isOwn) ?? {};
-    const dev = deviceHex.toLowerCase().slice(0, session.deviceId.length);
-    const own = texts.filter((text) => text.dev === dev);
-    const [first] = own;
-    if (!first) return [];
+    if (!session || !account.sameAccount(session)) throw new Error('account changed');
+    // In a private group, the first half of the user's signing key stands for the device.
+    const identity = groupId ? await getGk(session.did, groupId) : null;
+    const dev = identity ? bytesToHex(identity.sign.publicKey).slice(0, 32) : session.deviceId;
+    const isOwn = (text: MessageOrder) => text.dev === dev;
+    const own = texts.filter(isOwn);
+    if (own.length === 0) return [];
+    const arrived = messages.filter(isConfirmed).flatMap(({ order }) => order ?? []);
     const readStore = groupId ? groupStoreReader(session, groupId) : chatReader(session, did);
-    const search = () => findIn(readStore, own, { ...first, seq });
+    const search = () => findIn(readStore, own, arrived.findLast(isOwn));
     for (const ms of PAUSES_MS) {
       const lost = await search().catch(logFailure('[relay-service] lost texts not looked for:'));
       if (lost) return lost;
@@ -74,13 +74,13 @@ export async function isMessageLost(
 async function findIn(
   readStore: ReadStore,
   texts: readonly MessageOrder[],
-  later: MessageOrder,
+  arrived: MessageOrder | undefined,
 ): Promise<readonly MessageOrder[]> {
   const missing = await findMissingIn(readStore, texts, STORED_WITHIN_MS);
   if (missing.length === 0) return [];
-  // If the store lacks even the message that has arrived, it has lost its data, or doesn't show
-  // this device its own messages.
-  if ((await findMissingIn(readStore, [later])).length > 0) return [];
+  // If the store lacks even a message that has arrived, it has lost its data, or doesn't show this
+  // device its own messages.
+  if (arrived && (await findMissingIn(readStore, [arrived])).length > 0) return [];
   const isNew = ({ l }: MessageOrder) => l > serverTimeNow() - KEPT_MS;
   const old = missing.filter((text) => !isNew(text));
   return [...missing.filter(isNew), ...(await withoutDeleted(readStore, old))];

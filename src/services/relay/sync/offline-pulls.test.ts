@@ -53,6 +53,7 @@ function setUp() {
     markSyncedOnce: () => {
       isSynced = true;
     },
+    reviewSentTexts: vi.fn(),
     beginMergeBatch: vi.fn(),
     endMergeBatch: vi.fn(),
     listStrangers: vi.fn(async () => [CEM, BEN, DID]),

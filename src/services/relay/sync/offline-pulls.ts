@@ -39,6 +39,7 @@ export interface OfflinePullsPorts extends Omit<PeerPullPorts, 'noteMerged'> {
     | 'markSyncedOnce'
     | 'beginMergeBatch'
     | 'endMergeBatch'
+    | 'reviewSentTexts'
   >;
   chatStore: Pick<typeof ChatStore, 'waitForLocalAccountData'>;
   contactStore: Pick<typeof ContactStore, 'contactsReady' | 'contactsLoadedFor' | 'getContacts'>;
@@ -135,6 +136,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       if (isCurrent()) {
         if (isFirst) chats.setSyncing(false);
         chats.markSyncedOnce();
+        chats.reviewSentTexts();
         reportSyncTiming({ peers: peers.size });
         const ms = serverTimeNow() - startedAt;
         ports.completed({ ms, merged: syncMerged, peers: peers.size });
