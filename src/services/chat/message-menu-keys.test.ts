@@ -16,7 +16,7 @@ test.each<[string, Partial<ChatMessage>, string[]]>([
   ['an own reply', { text: reply }, MINE],
   ['a received text', { fromMe: false }, THEIRS],
   ['an own text on its way', { id: rowId('m1736-1') }, THEIRS],
-  ['the second text under one number', { id: rowId('ab:3~cd') }, THEIRS],
+  ['the second text under one number', { id: rowId('ab:3~cd') }, MINE],
   ['an own card', { text: frameContactCard({ did: canonicalDid('d'.repeat(32)) }) }, THEIRS],
   ['nothing', { text: '' }, ['del']],
   ['a call', { call }, ['del']],
@@ -42,6 +42,6 @@ test('of two texts under one number, neither can be changed', () => {
 test('only what can show a reaction is offered one', () => {
   const text = { id: rowId('ab:3'), fromMe: false, text: '你好', ts: 1 };
   expect(canReactTo(text)).toBe(true);
-  const others = [{ id: rowId('ab:3~cd') }, { call }, { undecryptable: true }];
-  for (const other of others) expect(canReactTo({ ...text, ...other })).toBe(false);
+  for (const other of [{ call }, { undecryptable: true }])
+    expect(canReactTo({ ...text, ...other })).toBe(false);
 });

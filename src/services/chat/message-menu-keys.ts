@@ -23,14 +23,14 @@ export function messageMenuKeys(
 export const canReactTo = (
   { id, call, undecryptable }: ChatMessage,
   conversation?: Conversation,
-): boolean => !call && !undecryptable && canonicalIdOf(id) === id && !hasTwin(id, conversation);
+): boolean => !call && !undecryptable && !hasTwin(id, conversation);
 
 /**
  * Whether another message of a private group has the same number. That happens if two phones of a
  * member send at the same moment.
  */
 const hasTwin = (id: MessageRowId, conversation: Conversation | undefined): boolean =>
-  conversation !== undefined && ambiguousPrivacyAnchor(conversation, id);
+  conversation !== undefined && ambiguousPrivacyAnchor(conversation, canonicalIdOf(id));
 
 /**
  * Only own texts can be edited, and only after they were sent, because an edit names the message by

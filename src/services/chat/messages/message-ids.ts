@@ -17,10 +17,11 @@ export interface MessageAnchor {
  * unsent messages and of calls.
  */
 export function anchorFromLocalId(id: MessageRowId): MessageAnchor | null {
-  const colon = id.lastIndexOf(':');
-  const seq = Number(id.slice(colon + 1));
+  const name = canonicalIdOf(id);
+  const colon = name.lastIndexOf(':');
+  const seq = Number(name.slice(colon + 1));
   return colon > 0 && Number.isSafeInteger(seq) && seq > 0
-    ? { deviceHex: id.slice(0, colon), seq }
+    ? { deviceHex: name.slice(0, colon), seq }
     : null;
 }
 
@@ -91,11 +92,16 @@ export const canonicalIdOf = (id: MessageRowId): MessageRowId =>
   storedMessageName(id.split('~', 1)[0] ?? id);
 
 /**
- * Whether others know this message by `id`. If two messages have the same id, this device adds a
- * suffix to one of them.
+ * Whether others know this message by `id`. If two messages have the same id, each device adds the
+ * hash of the text to the one that arrived there last.
  */
-export const answersTo = (message: Pick<ChatMessage, 'id'>, id: string): boolean =>
-  message.id === id || message.id.startsWith(`${id}~`);
+export const answersTo = (
+  message: Pick<ChatMessage, 'id' | 'text' | 'edits'>,
+  id: string,
+): boolean =>
+  message.id === id ||
+  message.id.startsWith(`${id}~`) ||
+  (id.startsWith(`${message.id}~`) && idWithTextHash(message) === id);
 
 /**
  * Whether several messages of a private group share this id, so that nobody can tell which one is

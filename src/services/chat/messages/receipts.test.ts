@@ -181,8 +181,10 @@ test('receipts of private groups are about texts, not just numbers', () => {
 });
 
 test('row ids tell which message peers mean', () => {
-  expect(anchorFromLocalId(rowId('abc:12'))).toEqual({ deviceHex: 'abc', seq: 12 });
-  for (const id of ['abc:0', ':5', 'abc:', 'm1x2y3-7', 'abc:1.5', 'abc:5~ff']) {
+  for (const id of ['abc:12', 'abc:12~ff']) {
+    expect(anchorFromLocalId(rowId(id))).toEqual({ deviceHex: 'abc', seq: 12 });
+  }
+  for (const id of ['abc:0', ':5', 'abc:', 'm1x2y3-7', 'abc:1.5']) {
     expect(anchorFromLocalId(rowId(id)), id).toBeNull();
   }
 

@@ -3,6 +3,7 @@ import { canonicalDid } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage } from '@/services/chat/chat-records';
+import { canonicalIdOf } from '@/services/chat/messages/message-ids';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { noteMuteAll } from '@/services/groups/device-store/known-mutes';
 import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
@@ -149,15 +150,18 @@ test('only members are heard live, and former ones only through the store', asyn
 });
 
 test('nobody else uses up the names of the texts that this phone will write', async () => {
-  const { texts, write, hear, reader } = setUp();
+  const { messages, write, hear, reader } = setUp();
   const claimed = {
     ...ben,
     signer: { ...ben?.signer, deviceIdHex: 'd4'.repeat(16) },
   } as typeof ben;
   await hear(await write(claimed, 'I am Dan'));
-  await reader.process(await write(claimed, 'I am Dan'));
   await reader.process(await write(dan, 'from my phone'));
-  expect(texts).toEqual(['from my phone']);
+  const names = messages.map(({ id, text }) => [text, canonicalIdOf(id) === id]);
+  expect(names).toEqual([
+    ['I am Dan', false],
+    ['from my phone', true],
+  ]);
 });
 
 test('whoever was removed still reads what was said before, though nobody names newcomers', async () => {
