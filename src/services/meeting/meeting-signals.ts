@@ -1,11 +1,17 @@
 import type { Did } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type { Signal, SignalEvent, SignalType } from '@/services/wire/gen/signal-v1-meeting';
 import type { MeetingChannel } from './meeting-channel';
 
 type Sealing = Parameters<MeetingEnvelopeCodec['seal']>;
-type Opened = NonNullable<Awaited<ReturnType<MeetingEnvelopeCodec['open']>>>;
+
+/**
+ * After this many false signals, a meeting's further ones are ignored. Its server can invent any
+ * number, and each costs a question to a store.
+ */
+const MAX_FALSE = 16;
 
 interface SignalDraft {
   channel: Pick<MeetingChannel, 'operation'>;
@@ -40,19 +46,30 @@ export async function prepareMeetingSignal(draft: SignalDraft): Promise<Signal> 
   return { operation, type, envelopes, inviteId, clickedAtMs };
 }
 
-/** Decrypts those envelopes of a signal that are for this device and weren't decrypted before. */
-export async function openMeetingSignal(
+/**
+ * Decrypts signals whose content isn't needed, so that the encrypted sessions with their senders stay
+ * in step. Others than those who take part are ignored. What can't be decrypted is logged with
+ * `text`, unless the meeting is already over for this device.
+ */
+export function createSignalOpener(
   codec: Pick<MeetingEnvelopeCodec, 'open'>,
-  event: SignalEvent,
-): Promise<Opened[]> {
-  const opened: Opened[] = [];
-  for (const { payload } of event.signal?.envelopes ?? []) {
-    const signal = await codec.open(event, payload);
-    if (signal) opened.push(signal);
-  }
-  return opened;
-}
+  takesPart: (did: string) => boolean,
+  text: string,
+) {
+  const inTurn = createQueue();
+  let falseOnes = 0;
 
-/** Logs why a signal couldn't be decrypted, unless the meeting is already over for this device. */
-export const logRejected = (text: string, details?: object) => (error: unknown) =>
-  hasCode(error, 'ERR_MEETING_OVER') ? undefined : logFailure(text, details)(error);
+  async function open(event: SignalEvent): Promise<void> {
+    if (falseOnes >= MAX_FALSE) return;
+    try {
+      for (const { payload } of event.signal?.envelopes ?? []) await codec.open(event, payload);
+    } catch (error) {
+      falseOnes += 1;
+      if (!hasCode(error, 'ERR_MEETING_OVER')) logFailure(text)(error);
+    }
+  }
+
+  return (event: SignalEvent): void => {
+    if (event.from && takesPart(event.from.did)) void inTurn(() => open(event));
+  };
+}

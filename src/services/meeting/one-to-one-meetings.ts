@@ -30,7 +30,7 @@ import { isOutcomeUncertain, MeetingChannelError } from './meeting-error';
 import { isTerminalSnapshot } from './meeting-frames';
 import { isRequestId, meetingRequestId } from './meeting-join';
 import type { createMeetingRuntime, MeetingIdentity, MeetingRuntime } from './meeting-runtime';
-import { logRejected, openMeetingSignal, prepareMeetingSignal } from './meeting-signals';
+import { createSignalOpener, prepareMeetingSignal } from './meeting-signals';
 
 const REFUSALS: readonly SignalType[] = [
   SignalType.SIGNAL_TYPE_REJECT,
@@ -50,10 +50,12 @@ interface Session {
   peer: Did;
   unsubscribe: (() => void)[];
   /**
-   * Encrypts and decrypts the call's signals. Missing until this device has joined the meeting, and
-   * if the call was over by then.
+   * Encrypts the call's signals. Missing until this device has joined the meeting, and if the call
+   * was over by then.
    */
   codec?: MeetingEnvelopeCodec;
+  /** Decrypts the peer's signals. Missing as long as `codec`. */
+  openSignal?: ReturnType<typeof createSignalOpener>;
   keys?: OnKeyProvider;
   /** A refusal that the server hasn't confirmed, so that it may have to be sent again. */
   refusal?: Signal;
@@ -118,6 +120,11 @@ export function createOneToOneMeetings({
       if (sessions.get(meetingId) !== opened) throw new Error('meeting locally closed');
       if (isRunningOneToOneCall(snapshot)) {
         opened.codec = runtime.ownCodec(codecFor(meetingId, snapshot.instanceId));
+        opened.openSignal = createSignalOpener(
+          opened.codec,
+          (did) => receivedDid(did) === peerDid,
+          '[1v1-meeting] encrypted event rejected',
+        );
       }
       return snapshot;
     } catch (error) {
@@ -132,12 +139,8 @@ export function createOneToOneMeetings({
     return [
       channel.subscribe(({ state, joinAck, signal }) => {
         if (state || joinAck) listeners.tell(meetingId, channel.getSnapshot());
-        if (!signal || !opened.codec) return;
-        // What has happened follows from the server's snapshots. Signals are decrypted only to
-        // detect and log forged ones.
-        openMeetingSignal(opened.codec, signal).catch(
-          logRejected('[1v1-meeting] encrypted event rejected', { meetingId }),
-        );
+        // What has happened follows from the server's snapshots.
+        if (signal) opened.openSignal?.(signal);
       }),
       channel.subscribeStatus((status) => {
         if (status !== 'closed') return;

@@ -5,7 +5,7 @@ import type { DeviceSession } from '@/services/e2ee/device-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import type * as MeetingRuntimes from '@/services/meeting/meeting-runtime';
-import { logRejected, openMeetingSignal } from '@/services/meeting/meeting-signals';
+import { createSignalOpener } from '@/services/meeting/meeting-signals';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
 import type { SideWires } from '@/services/relay/outbound/side-wires';
 import {
@@ -13,7 +13,6 @@ import {
   MeetingKind,
   MeetingState,
   ResultCode,
-  type ServerFrame,
   type Snapshot,
 } from '@/services/wire/gen/signal-v1-meeting';
 import { createGroupMeetingSession, type GroupMeetingSession } from './group-meeting-session';
@@ -97,16 +96,12 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
       }),
     );
 
-    /**
-     * Decrypts a signal whose content isn't needed, so that the encrypted session with its sender
-     * stays in step.
-     */
-    async function open({ signal }: ServerFrame): Promise<void> {
-      if (signal) await openMeetingSignal(codec, signal);
-    }
-    const stopOpening = channel.subscribe((frame) => {
-      open(frame).catch(logRejected('[conference-session] rejected encrypted event'));
-    });
+    const openSignal = createSignalOpener(
+      codec,
+      (did) => isExpected(channel.getSnapshot(), did),
+      '[conference-session] rejected encrypted event',
+    );
+    const stopOpening = channel.subscribe(({ signal }) => signal && openSignal(signal));
     function release(): void {
       stopOpening();
       decryptor.dispose();
@@ -125,6 +120,12 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
     };
   }
 }
+
+/** Whether this person is in the meeting or invited to it. */
+const isExpected = (snapshot: Snapshot | undefined, did: string): boolean =>
+  snapshot !== undefined &&
+  (snapshot.mediaMembers.some(({ device }) => device?.did === did) ||
+    snapshot.invitations.some(({ inviteeDids }) => inviteeDids.includes(did)));
 
 function requireRunning(snapshot: Snapshot): Snapshot {
   if (isTerminalSnapshot(snapshot)) {
