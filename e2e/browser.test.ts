@@ -107,6 +107,11 @@ test('menus and editors close by the way back and from beside the page', async (
   await menu.waitFor({ state: 'detached' });
   await open();
   await menu.waitFor();
+  // Firefox reports its Back button in the same way as this.
+  await page.evaluate(() => history.back());
+  await menu.waitFor({ state: 'detached' });
+  await open();
+  await menu.waitFor();
   await page.mouse.click(50, 400);
   await menu.waitFor({ state: 'detached' });
   goBack();

@@ -1,5 +1,6 @@
 import { goBackInAlert } from '@/platform/alert.web';
 import type * as Phones from './back-button';
+import { isBackGesture } from './back-gesture.web';
 import { isOfInputMethod } from './input-method';
 
 /**
@@ -47,11 +48,7 @@ function onKeyUp(event: KeyboardEvent): void {
 }
 
 function onNavigate(event: NavigateEvent): void {
-  const isBack =
-    event.navigationType === 'traverse' &&
-    event.destination.index < (window.navigation.currentEntry?.index ?? 0);
-  // Navigation by the app itself is never cancelled.
-  if (!isBack || !event.userInitiated || !event.cancelable) return;
+  if (!isBackGesture(event) || !event.cancelable) return;
   const isAlert = isAlertOpen();
   if (!isAlert && !topWindow() && !newestHere()) return;
 

@@ -1,4 +1,5 @@
 import './back-button.web';
+import { indexHere, isBackGesture } from './back-gesture.web';
 
 /**
  * A page can cancel the browser's back gesture only if it leads to another place within the page,
@@ -40,10 +41,10 @@ function onPress(): void {
 
 function leadPast(event: NavigateEvent): void {
   const { index } = event.destination;
-  const isBack = event.navigationType === 'traverse' && event.userInitiated && index < indexHere();
   // `back-button.web` listens first. If the back gesture has closed a menu, the event is already
   // cancelled.
-  if (!isBack || !isDoorstep(index) || !event.cancelable || event.defaultPrevented) return;
+  if (!isBackGesture(event) || !isDoorstep(index) || !event.cancelable || event.defaultPrevented)
+    return;
   if (isLeaving) return;
 
   isLeaving = true;
@@ -55,8 +56,6 @@ function leadPast(event: NavigateEvent): void {
   const steps = lowest - 1 - indexHere();
   setTimeout(() => history.go(steps));
 }
-
-const indexHere = (): number => window.navigation.currentEntry?.index ?? 0;
 
 const entryAt = (index: number): NavigationHistoryEntry | undefined =>
   window.navigation.entries()[index];
