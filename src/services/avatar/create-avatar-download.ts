@@ -57,10 +57,7 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
     return isLarge;
   }
 
-  /**
-   * The app itself uploads no pictures that are too large to be shown at once in a list of chats,
-   * but others do.
-   */
+  /** A list with many pictures as large as others may upload them would stand still for seconds. */
   async function makeSmall(file: string, key: AvatarRef): Promise<void> {
     const small = await smallerPicture(file, AVATAR_SIDE_MAX).catch(refuse);
     await fileSystem.writeAsync(file, concatU8(small, signatureOf(key)));
@@ -139,11 +136,12 @@ const isAvatar = (bytes: Uint8Array, key: AvatarRef): boolean =>
   bytesToHex(primitives.sha256(bytes)) === avatarHash(key);
 
 /**
- * Ends a picture that was made small, and so has another hash than the one after which it is named.
+ * What the app writes behind a picture that it makes small. The picture then has another hash than
+ * the one after which it is named.
  */
 const signatureOf = (key: AvatarRef): Uint8Array => utf8(`\n${avatarHash(key)}`);
 
-/** The same for a picture that lies on this device, where it may have been made small. */
+/** Whether a picture on this device is the one of `key`. It may have been made small. */
 function isStoredAvatar(bytes: Uint8Array, key: AvatarRef): boolean {
   const end = signatureOf(key);
   return bytesToHex(bytes.subarray(-end.length)) === bytesToHex(end) || isAvatar(bytes, key);
