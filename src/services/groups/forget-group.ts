@@ -3,6 +3,9 @@ import { logFailure } from '@/lib/errors';
 import { clearGroupNote } from '@/services/account/group-notes';
 import { clearAnnouncement } from '@/services/groups/announcements/announcement-state';
 import { clearGroupKeyRing } from '@/services/groups/keys/group-keyring';
+import { forgetOwedAdmissions } from '@/services/groups/keys/owed-admissions';
+import { settleOwedRotation } from '@/services/groups/keys/owed-rotation';
+import { forgetPastRemovals } from '@/services/groups/keys/past-removals';
 import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import { forgetTextKeys } from '@/services/groups/keys/unconfirmed-texts';
 import { clearGk } from '@/services/groups/privacy/privacy-gk';
@@ -15,6 +18,15 @@ export interface GroupRemovalPorts {
   };
 }
 
+/** They delete what this device has noted about a group's keys. */
+const KEY_NOTES = [
+  clearPrivacyKeyStep,
+  forgetOwedAdmissions,
+  forgetPastRemovals,
+  forgetTextKeys,
+  settleOwedRotation,
+];
+
 /**
  * After the identity has left a group, removes the group's keys and its announcement from this
  * device. Messages and the user's note about the group stay. Never fails: what can't be removed
@@ -26,9 +38,10 @@ export async function forgetStay(did: Did, groupId: string): Promise<void> {
   await Promise.all([
     clearGk(did, groupId),
     clearGroupKeyRing(did, groupId),
-    forgetTextKeys(did, groupId).catch(logFailure('[group-key] notes on texts not removed:')),
-    clearPrivacyKeyStep(did, groupId).catch(logFailure('[group-key] 换代标记清除失败:')),
     clearAnnouncement(did, groupId),
+    ...KEY_NOTES.map((forget) =>
+      forget(did, groupId).catch(logFailure('[group-key] note not removed:')),
+    ),
   ]);
 }
 

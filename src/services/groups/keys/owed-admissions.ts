@@ -43,3 +43,7 @@ export const settleOwedAdmission = (
     const left = owed.filter((other) => other !== bodyOf(member));
     await (left.length > 0 ? kvSet(keyOf(did, groupId), left) : kvRemove(keyOf(did, groupId)));
   }).catch(logFailure('[group-key] 待发钥名单更新失败:'));
+
+/** Forgets who needs a key, because the user has left the group. */
+export const forgetOwedAdmissions = (did: Did, groupId: string): Promise<void> =>
+  inTurn(keyOf(did, groupId), () => kvRemove(keyOf(did, groupId)));

@@ -2,7 +2,7 @@ import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { highestEpoch } from '@/services/groups/requests/known-epochs';
-import { kvGet, kvSet } from '@/state/persist';
+import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
@@ -59,3 +59,7 @@ export async function withoutPastRemovals<Member extends Stay>(
   const known = await read(did, groupId);
   return members.filter((member) => !known.includes(nameOf(member)));
 }
+
+/** Forgets who was removed, because the user has left the group. */
+export const forgetPastRemovals = (did: Did, groupId: string): Promise<void> =>
+  kvRemove(keyOf(did, groupId));

@@ -37,6 +37,19 @@ export type GroupKeyFlows = ReturnType<typeof createGroupKeyFlows>;
  *
  * If the build setting `GROUP_KEY_STEP` is off, no key follows from another, and in private groups
  * only the owner gives keys.
+ *
+ * A device stores these entries for each group. After the user has left it, `forgetStay` deletes
+ * those that haven't ended by themselves, except the last two:
+ *
+ *     groupkeys .................. the keys, and who votes for which if one may be false
+ *     group-texts-unconfirmed .... own texts whose key may be false, until that is known
+ *     group-removals ............. who was removed before this device got its newest key
+ *     privacy-key-step ........... from which epoch on this device derives a private group's keys
+ *     group-rotation ............. on the owner's device: a new key is due, until it is sent
+ *     group-admissions ........... on the owner's device: who needs a key, until they have it
+ *     gkrecover.since ............ since when the current key is missing, until it arrives or the user
+ *                                  leaves
+ *     gkrecover.requests ......... who was asked for keys, until these arrive or the user joins again
  */
 export function createGroupKeyFlows(ports: GroupFlowPorts, messages: GroupMessageDoors) {
   const recoveries = createKeyRecoveries(ports);

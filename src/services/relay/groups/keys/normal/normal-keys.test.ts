@@ -144,9 +144,11 @@ test.each([{ way: 'by a link' }, { way: 'by the owner' }])(
       await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
       await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
     }
-    const keyOf = (phone: KeyPhone) => phone.keyOf(groupId, 3);
-    await vi.waitFor(async () => expect(await keyOf(cat)).not.toBeNull());
-    expect([await keyOf(cat), await keyOf(ben)]).toEqual(Array(2).fill(await keyOf(ann)));
+    await vi.waitFor(async () => {
+      const keys = await Promise.all([ann, ben, cat].map((phone) => phone.keyOf(groupId, 3)));
+      expect(keys[0]).not.toBeNull();
+      expect(keys).toEqual(Array(3).fill(keys[0]));
+    });
     expect(await ben.keyOf(groupId, 0)).toEqual(right);
   },
 );
