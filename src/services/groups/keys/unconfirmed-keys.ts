@@ -79,8 +79,8 @@ export async function isHearsay(did: Did, groupId: string): Promise<boolean> {
 
 /**
  * The keys that this device may give to others: all but those of which it can't tell the right one.
- * An older key is never hearsay: if it were false, the texts for which somebody needs it would have
- * spoken against it.
+ * Keys before the newest are given even if only members have named them. A false one would have been
+ * found out by the texts for which somebody needs it.
  */
 export async function keysToGive(did: Did, groupId: string, isOwner: boolean): Promise<EpochKey[]> {
   if (isOwner && (await isHearsay(did, groupId))) return [];

@@ -15,8 +15,8 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { checkGroupMember, getMembership } from '@/services/groups/requests/group-requests';
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { linesIn } from '@/services/relay/groups/inbound/told-lines';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
-import { linesIn } from '@/services/relay/groups/messages/told-lines';
 import { b64ToHex } from '@/services/store/bytes';
 import { storeListDevices } from '@/services/store/device-roster';
 import type { KeyGiving } from './key-giving';
@@ -133,9 +133,7 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
       // The relay may be out of reach, or the owner was interrupted after removing a member, before
       // the group had a new key.
       await noteOwedAdmissions(session.did, groupId, [requester]);
-      await recovery
-        .replaceHearsay(session, groupId)
-        .catch(logFailure('[group-key] no new key for a member:'));
+      await recovery.replaceHearsay(session, groupId);
       const isNewKeyNeeded = await isStuck(session, groupId, requester).catch(
         logFailure('[relay-service] 新成员群钥核对失败:'),
       );

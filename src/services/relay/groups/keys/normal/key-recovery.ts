@@ -193,21 +193,28 @@ export function createKeyRecovery(
     }
   }
 
-  /**
-   * Makes a new key if members wait for one and this owner's device only has one that other members
-   * have named. Call this before keys are given, because an owner doesn't give hearsay.
-   */
-  async function replaceHearsay(session: DeviceSession, groupId: string): Promise<void> {
-    const { did: self } = session;
+  /** Whether members wait for a key while this owner's device only has one that others have named. */
+  async function isHearsayWanted(self: Did, groupId: string): Promise<boolean> {
     const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
-    if (!isOwner || !(await isHearsay(self, groupId))) return;
-    const owed = await owedAdmissions(self, groupId);
-    const members = owed.length > 0 ? await listMembers(groupId) : [];
-    const isWaiting = members.some(
+    const owed =
+      isOwner && (await isHearsay(self, groupId)) ? await owedAdmissions(self, groupId) : [];
+    if (owed.length === 0) return false;
+    return (await listMembers(groupId)).some(
       ({ status, memberRef }) => status === 'active' && owed.includes(bodyOf(memberRef)),
     );
-    const group = isWaiting && (await getGroup(groupId));
-    if (group && !group.dissolved) await ownerRekey(session, group);
+  }
+
+  /**
+   * Makes a new key for members who wait for one, if this owner's device has the present one only
+   * from other members. Call this before keys are given, because an owner doesn't give hearsay. Never
+   * fails: those who wait get their key later.
+   */
+  async function replaceHearsay(session: DeviceSession, groupId: string): Promise<void> {
+    const replace = async () => {
+      const group = (await isHearsayWanted(session.did, groupId)) && (await getGroup(groupId));
+      if (group && !group.dissolved) await ownerRekey(session, group);
+    };
+    await replace().catch(logFailure('[group-key] no new key for those who wait:'));
   }
 
   const requestEpochKey = (session: DeviceSession, groupId: string, epoch: number): Promise<void> =>
