@@ -4,7 +4,7 @@ import { serverTimeNow } from '@/core/server-clock';
  * How far the clocks of two devices can be apart, because clocks that are less than two seconds off
  * aren't corrected.
  */
-const APART_MS = 4000;
+export const CLOCKS_APART_MS = 4000;
 
 /**
  * A message in the relay's format, whose clock has its time in `physicalTime`, or in the app's,
@@ -32,7 +32,7 @@ export function displayTime({ hlc, timestamp }: ClockedMessage): number {
  * the present, a message's time could differ between devices, and a message read on one could stay
  * unread on another.
  */
-export const latestTime = (): number => serverTimeNow() + APART_MS;
+export const latestTime = (): number => serverTimeNow() + CLOCKS_APART_MS;
 
 const DAY_MS = 24 * 3_600_000;
 

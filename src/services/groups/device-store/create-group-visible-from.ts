@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { CLOCKS_APART_MS } from '@/services/chat/display-time';
 
 interface VisibleFromPorts {
   kvGet(key: string): Promise<unknown>;
@@ -84,8 +85,12 @@ export function createGroupVisibleFrom({ kvGet, kvSet, now = serverTimeNow }: Vi
   return {
     groupVisibleFrom,
 
+    /**
+     * Whether a message is too old to be shown. `time` comes from its sender's clock, which may be
+     * behind this device's. Otherwise, what others write right after the sign-in would be hidden.
+     */
     isBeforeVisibleFrom: (groupId: string, time: number): boolean =>
-      time < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
+      time + CLOCKS_APART_MS < (groupVisibleFrom(groupId) ?? Number.NEGATIVE_INFINITY),
 
     /**
      * Reads from which time on each group's messages are shown to an identity. Waits for running

@@ -28,11 +28,12 @@ test.each([
 test('a group is shown from its first marker on', async () => {
   const { stored, kvSet, ...groups } = start({ [KEY]: { old: 5, damaged: 'text' } });
   await groups.loadGroupVisibleFrom(A);
-  await groups.setGroupVisibleFrom(A, 'g', 10);
-  await groups.setGroupVisibleFrom(A, 'g', 20);
+  await groups.setGroupVisibleFrom(A, 'g', 10_000);
+  await groups.setGroupVisibleFrom(A, 'g', 20_000);
   expect(kvSet).toHaveBeenCalledOnce();
-  expect(stored[KEY]).toEqual({ old: 5, g: 10 });
-  expect([9, 10].map((time) => groups.isBeforeVisibleFrom('g', time))).toEqual([true, false]);
+  expect(stored[KEY]).toEqual({ old: 5, g: 10_000 });
+  // The second message may have been written after the sign-in, by somebody whose clock is behind.
+  expect([5000, 7000].map((time) => groups.isBeforeVisibleFrom('g', time))).toEqual([true, false]);
   expect(groups.isBeforeVisibleFrom('unknown', 0)).toBe(false);
 
   await groups.setGroupVisibleFrom(B, 'g', 30);
