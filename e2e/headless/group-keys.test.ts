@@ -147,6 +147,22 @@ test.for(['normal', 'private'])(
 );
 
 test.for(['normal', 'private'])(
+  'an owner of a %s group who has lost their phone gets the key from a member',
+  async (kind, { startPhone }) => {
+    const people = await join(startPhone, `kai-${kind}`, `lia-${kind}`);
+    const [kai, lia] = people;
+    const { groupId } = await gather(kind, people);
+    await kai.phone.stop();
+    const { phone: other } = await joinAgain(startPhone, `kai-${kind}`);
+    // If the new phone replaced the key instead, this text could never be read there.
+    await lia.phone.write(groupId, 'is it you?');
+    await other.received(groupId, 'is it you?');
+    await other.write(groupId, 'from my new phone');
+    await lia.phone.received(groupId, 'from my new phone');
+  },
+);
+
+test.for(['normal', 'private'])(
   'what the owner of a %s group writes with a made-up key arrives, once',
   async (kind, { startPhone }) => {
     const people = await join(startPhone, `gus-${kind}`, `ida-${kind}`, `jon-${kind}`);

@@ -48,6 +48,16 @@ export function x25519KeyPair(): KeyPair {
   return { secretKey, publicKey: primitives.x25519.publicKey(secretKey) };
 }
 
+/** The X25519 form of a public Ed25519 key. With it, others encrypt for whoever signs with that key. */
+export const toX25519 = (signPub: Uint8Array): Uint8Array =>
+  primitives.ed25519.toX25519PublicKey(signPub);
+
+/** The key pair that decrypts what was encrypted with the X25519 form of a public Ed25519 key. */
+export const toX25519Pair = ({ secretKey, publicKey }: KeyPair): KeyPair => ({
+  secretKey: primitives.ed25519.toX25519PrivateKey(concatBytes(secretKey, publicKey)),
+  publicKey: toX25519(publicKey),
+});
+
 export const x25519SharedSecret = (secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
   primitives.x25519.sharedSecret(secretKey, publicKey);
 

@@ -3,7 +3,7 @@ import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { primitives } from '@/platform/primitives';
 import { requireNatural } from './checks';
 import { CryptoError } from './errors';
-import { ed25519Sign, type KeyPair } from './primitives';
+import { ed25519Sign, type KeyPair, toX25519Pair } from './primitives';
 import { sealedBoxOpen } from './sealed-box';
 import type { ShamirShare } from './shamir';
 
@@ -19,16 +19,9 @@ const EPHEMERAL_SIGNATURE_TAG = utf8ToBytes('quenda.threshold.v2/sig_eph');
  * Decrypts the answer of a node, which is encrypted with the X25519 form of the key that signed the
  * request.
  */
-export function openThresholdShare(
-  sealed: Uint8Array,
-  { secretKey, publicKey }: KeyPair,
-): ShamirShare {
-  const { toX25519PublicKey, toX25519PrivateKey } = primitives.ed25519;
-  const share = sealedBoxOpen(
-    toX25519PublicKey(publicKey),
-    toX25519PrivateKey(concatBytes(secretKey, publicKey)),
-    sealed,
-  );
+export function openThresholdShare(sealed: Uint8Array, signer: KeyPair): ShamirShare {
+  const { publicKey, secretKey } = toX25519Pair(signer);
+  const share = sealedBoxOpen(publicKey, secretKey, sealed);
   if (share.length !== SHARE_LENGTH) {
     throw new CryptoError('INVALID_INPUT', `分片明文长度非法：${share.length}（期望 33）。`);
   }

@@ -1,8 +1,7 @@
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
-import { primitives } from '@/platform/primitives';
 import { type DeviceKeys, type PreKeyBundle, verifySpkSig } from './device-keys';
 import { CryptoError } from './errors';
-import { deriveKey, type KeyPair, x25519KeyPair, x25519SharedSecret } from './primitives';
+import { deriveKey, toX25519, toX25519Pair, x25519KeyPair, x25519SharedSecret } from './primitives';
 
 /** What the responder needs to calculate the initiator's secret. All fields are hexadecimal. */
 export interface X3dhInitMessage {
@@ -24,8 +23,8 @@ export function x3dhInitiate(
   const ephemeral = x25519KeyPair();
 
   const secrets = [
-    x25519SharedSecret(agreementSecret(ik), spkPub),
-    x25519SharedSecret(ephemeral.secretKey, agreementPublic(bundle.ikPub)),
+    x25519SharedSecret(toX25519Pair(ik).secretKey, spkPub),
+    x25519SharedSecret(ephemeral.secretKey, toX25519(hexToBytes(bundle.ikPub))),
     x25519SharedSecret(ephemeral.secretKey, spkPub),
   ];
   if (opkPub !== null) {
@@ -51,8 +50,8 @@ export function x3dhRespond(
 ): { sk: Uint8Array } {
   const ephemeral = hexToBytes(ekPub);
   const secrets = [
-    x25519SharedSecret(spk.secretKey, agreementPublic(ikPub)),
-    x25519SharedSecret(agreementSecret(ik), ephemeral),
+    x25519SharedSecret(spk.secretKey, toX25519(hexToBytes(ikPub))),
+    x25519SharedSecret(toX25519Pair(ik).secretKey, ephemeral),
     x25519SharedSecret(spk.secretKey, ephemeral),
   ];
   if (opkPub !== null) {
@@ -66,9 +65,3 @@ export function x3dhRespond(
 /** Derives the session's key. Both sides must pass the secrets in the same order. */
 const sharedKey = (secrets: Uint8Array[]): Uint8Array =>
   deriveKey(concatBytes(...secrets), { info: 'x3dh:v1' });
-
-const agreementPublic = (ed25519Pub: string): Uint8Array =>
-  primitives.ed25519.toX25519PublicKey(hexToBytes(ed25519Pub));
-
-const agreementSecret = ({ secretKey, publicKey }: KeyPair): Uint8Array =>
-  primitives.ed25519.toX25519PrivateKey(concatBytes(secretKey, publicKey));
