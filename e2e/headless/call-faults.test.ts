@@ -78,7 +78,7 @@ test('a call that is declined without a connection is over once it is back', asy
 
 test('a call without any sound does not count as answered', async ({ startPhone }) => {
   const [ann, ben, cem] = await join(startPhone, 'ace', 'bee', 'cee');
-  await ben.phone.breakMicrophone(3000);
+  await ben.phone.breakMicrophone(8000);
   const connect = async (caller: Person, callee: Person) => {
     await caller.phone.call(callee.did);
     await expectPhase('ringing', callee);
