@@ -60,12 +60,12 @@ test('two people call each other, hear and see each other, and go on chatting', 
   // Ann is asked whether to leave the page, and stays. So the call goes on.
   const question = ann.page.waitForEvent('dialog');
   await ann.page.evaluate(() => {
-    onbeforeunload = (event) => event.preventDefault();
+    window.onbeforeunload = (event) => event.preventDefault();
     setTimeout(() => location.assign('about:blank'));
   });
   await (await question).dismiss();
   await ann.page.evaluate(() => {
-    onbeforeunload = null;
+    window.onbeforeunload = null;
   });
   await grows(async () => (await benMedia.received()).sound);
 
