@@ -1,6 +1,6 @@
 import { bodyOf, type Did } from '@/lib/did';
 import type { GroupMember } from '@/services/groups/requests/group-types';
-import { memberIn } from '@/services/relay/groups/messages/group-members';
+import { memberIn } from '@/services/relay/groups/group-members';
 import type { ConferenceState } from './conference-store';
 
 type Meeting = Pick<ConferenceState, 'members' | 'inviterDid' | 'invited'>;

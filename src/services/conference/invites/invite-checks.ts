@@ -6,7 +6,7 @@ import type { currentCallState } from '@/services/call/device-store/call-store';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type * as ConferenceStore from '@/services/conference/conference-store';
 import type { GroupMeetingSession } from '@/services/conference/sessions/group-meeting-session';
-import { memberIn } from '@/services/relay/groups/messages/group-members';
+import { memberIn } from '@/services/relay/groups/group-members';
 import type { InviteWindow, Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import type * as Admissions from './conference-admissions';
 import type { GroupMeetingInvite } from './group-invites';

@@ -16,7 +16,7 @@ import type {
 } from '@/services/conference/sessions/create-conference-session';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
-import type { memberIn } from '@/services/relay/groups/messages/group-members';
+import type { memberIn } from '@/services/relay/groups/group-members';
 import {
   InviteWindow,
   MeetingState,

@@ -23,7 +23,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
   const inTurn = createQueue();
   let last: Joins | null = null;
 
-  async function joinsOf(did: Did): Promise<Joins> {
+  async function load(did: Did): Promise<Joins> {
     const key = `group.announcedJoin.v1.${bodyOf(did)}`;
     if (last?.key === key) return last;
     const stored = await kvGet(key).catch(nothingIfDamaged);
@@ -42,7 +42,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
 
   return {
     hasAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
-      inTurn(async () => (await joinsOf(did)).entries.has(entryOf(groupId, member))),
+      inTurn(async () => (await load(did)).entries.has(entryOf(groupId, member))),
 
     /**
      * Notes that the owner announces to the group that this member has joined. Returns false if
@@ -50,7 +50,7 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
      */
     markAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<boolean> =>
       inTurn(async () => {
-        const joins = await joinsOf(did);
+        const joins = await load(did);
         const entry = entryOf(groupId, member);
         if (joins.entries.has(entry)) return false;
         await add(joins, [entry]);
@@ -63,13 +63,13 @@ export function createAnnouncedJoinState({ kvGet, kvSet }: AnnouncedJoinPorts) {
      */
     forgetAnnouncedJoin: (did: Did, groupId: string, member: Did): Promise<void> =>
       inTurn(async () => {
-        const joins = await joinsOf(did);
+        const joins = await load(did);
         if (joins.entries.delete(entryOf(groupId, member))) await add(joins, []);
       }),
 
     baselineAnnouncedJoins: (did: Did, groupId: string, members: readonly Did[]): Promise<void> =>
       inTurn(async () => {
-        const joins = await joinsOf(did);
+        const joins = await load(did);
         const taken = `${groupId}|*`;
         if (joins.entries.has(taken)) return;
         await add(joins, [taken, ...members.map((member) => entryOf(groupId, member))]);

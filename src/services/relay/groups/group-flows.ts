@@ -7,26 +7,26 @@ import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
+import { memberIn } from './group-members';
+import { createGroupHistory, type GroupHistory } from './inbound/group-history';
+import { createGroupTopics } from './inbound/group-topics';
+import { createLiveTextReview } from './inbound/live-text-review';
+import { createNormalIntake } from './inbound/normal-intake';
+import { createPrivacyIntake } from './inbound/privacy-intake';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
-import { createEpochCatchUp } from './messages/epoch-catch-up';
-import { createGroupBroadcasts } from './messages/group-broadcasts';
-import { createGroupHistory, type GroupHistory } from './messages/group-history';
-import { memberIn } from './messages/group-members';
-import { findRefused, findStored } from './messages/group-store-search';
-import { createGroupTopics } from './messages/group-topics';
-import { createLiveTextReview } from './messages/live-text-review';
-import { createNormalIntake } from './messages/normal-intake';
-import { createNormalSenders } from './messages/normal-senders';
-import { createPrivacyIntake } from './messages/privacy-intake';
-import { createPrivacySenders } from './messages/privacy-senders';
-import { createTextRepeats } from './messages/text-repeats';
+import { createEpochCatchUp } from './outbound/epoch-catch-up';
+import { createGroupBroadcasts } from './outbound/group-broadcasts';
+import { findRefused, findStored } from './outbound/group-store-search';
+import { createNormalSenders } from './outbound/normal-senders';
+import { createPrivacySenders } from './outbound/privacy-senders';
+import { createTextRepeats } from './outbound/text-repeats';
 
 export type GroupFlows = ReturnType<typeof createGroupFlows>;
 
 /**
  * What the relay service does in groups. Each group has a topic on the relay, and a store that
  * keeps what its members publish there. The parts between these and the chats are files in
- * `messages` and `keys`:
+ * `outbound`, `inbound` and `keys`:
  *
  *     chats ── senders, broadcasts ──> topic ──> store
  *                                        │         │

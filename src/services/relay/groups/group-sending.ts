@@ -24,7 +24,7 @@ interface FormerStamp extends Pick<TextAttempt, 'takeClock'> {
  * Collects what a message to a normal group needs: the connection, this device's signing key, and
  * the message's number and clock.
  */
-export async function asMember(
+export async function asDevice(
   transport: RelayTransport,
   { did, deviceId: deviceIdHex, signerSk, signerPub, grant }: DeviceSession,
   groupId: string,

@@ -9,7 +9,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { sessionAddr } from '@/services/relay/addresses';
-import { groupStoreReader } from '@/services/relay/groups/messages/group-store-search';
+import { groupStoreReader } from '@/services/relay/groups/outbound/group-store-search';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { SentMessage } from '@/services/relay/plaintext-sender';
 import {

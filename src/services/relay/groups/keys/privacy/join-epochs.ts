@@ -9,7 +9,7 @@ type Roster = readonly Pick<PrivacyGroupMember, 'joinedEpoch'>[];
  * Returns a function that tells whether an epoch began because somebody joined. Members derive the
  * key of such an epoch from the previous key.
  */
-export function joinsOf(members: Roster): JoinEpochTest {
+export function privacyJoinEpochsOf(members: Roster): JoinEpochTest {
   const epochs = new Set(members.map(({ joinedEpoch }) => joinedEpoch));
   return (epoch) => epochs.has(epoch);
 }
@@ -24,6 +24,6 @@ export async function steppedEpochs(
   members: Roster,
 ): Promise<JoinEpochTest> {
   const base = await readPrivacyKeyStep(did, groupId);
-  const isJoin = joinsOf(members);
+  const isJoin = privacyJoinEpochsOf(members);
   return (epoch) => base !== null && epoch > base && isJoin(epoch);
 }

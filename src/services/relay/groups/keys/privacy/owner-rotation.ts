@@ -24,7 +24,7 @@ import { getPrivacyRoster } from '@/services/groups/requests/privacy-group-roste
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { asMember, type PrivacyMember, type Step } from './as-member';
-import { joinsOf } from './join-epochs';
+import { privacyJoinEpochsOf } from './join-epochs';
 import type { KeySealing } from './key-sealing';
 
 interface OwnerRotationPorts
@@ -94,7 +94,7 @@ export function createOwnerRotation(ports: OwnerRotationPorts) {
     const { keyEpoch } = await step(checkPrivacyMember(groupId, identity.sign.publicKey));
     if (keyEpoch <= current.keyEpoch) return true;
     const { members } = await step(getPrivacyRoster(groupId, identity));
-    return isSteppedTo(current.keyEpoch, keyEpoch, joinsOf(members));
+    return isSteppedTo(current.keyEpoch, keyEpoch, privacyJoinEpochsOf(members));
   }
 
   return {

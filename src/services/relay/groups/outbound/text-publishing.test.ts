@@ -11,7 +11,7 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 function setUp({ isUnsure = false, epoch = 1 }) {
   const session = aDeviceSession();
   const sentWith: number[] = [];
-  const publishText = createTextPublishing({
+  const publishReadable = createTextPublishing({
     account: { sameAccount: () => true },
     requireVoice: async () => {},
     epochs: { isUnsure: () => isUnsure },
@@ -22,7 +22,7 @@ function setUp({ isUnsure = false, epoch = 1 }) {
   });
   const order = { l: 1, c: 0, dev: session.deviceId, seq: 1 };
   const send = (isRepeated = false) =>
-    publishText(session, 'ab'.repeat(16), {
+    publishReadable(session, 'ab'.repeat(16), {
       ...{ order, isRepeated },
       publish: async () => void sentWith.push(epoch),
     });

@@ -10,7 +10,7 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
-import { isMutedIn, memberIn } from './group-members';
+import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
 
 /**
  * The greatest age of a text for which the store is asked whether it has refused it. Stores delete

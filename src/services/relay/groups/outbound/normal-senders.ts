@@ -21,7 +21,8 @@ import type { NormalGroupSending } from '@/services/groups/wire/normal-group-tra
 import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
-import { asMember, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
+import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
+import { asDevice, formerStampOf, publishText } from '@/services/relay/groups/group-sending';
 import {
   anchorOf,
   encodeEdit,
@@ -29,7 +30,6 @@ import {
   type ReactionChange,
 } from '@/services/relay/message-changes';
 import { type EpochCatchUp, LOOK_MS, NO_KEY } from './epoch-catch-up';
-import { isMutedIn, memberIn } from './group-members';
 import { newestGroupKey } from './newest-key';
 import { runningFor } from './running-for';
 import { createTextPublishing } from './text-publishing';
@@ -56,7 +56,7 @@ export function createNormalSenders({
   askForKey,
   recoverReplacedKey,
 }: NormalSenderPorts) {
-  const publishHeard = createTextPublishing({
+  const publishReadable = createTextPublishing({
     ...{ account, requireVoice, epochs, catchUp },
     sealingEpoch: async (groupId) =>
       (await newestKey(runningFor(account).session.did, groupId))?.keyEpoch ?? 0,
@@ -177,7 +177,7 @@ export function createNormalSenders({
     await look(groupId);
     const { session, transport } = runningFor(account);
     await requireKey(session.did, groupId);
-    return asMember(transport, session, groupId, formerStampOf(session.deviceId, attempt));
+    return asDevice(transport, session, groupId, formerStampOf(session.deviceId, attempt));
   }
 
   return {
@@ -196,7 +196,7 @@ export function createNormalSenders({
         groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
       const isRepeated = attempt.order?.dev === deviceId;
       const sent = await publishText(sending, deviceId, attempt, (order) =>
-        isLine ? publish() : publishHeard(session, groupId, { order, isRepeated, publish }),
+        isLine ? publish() : publishReadable(session, groupId, { order, isRepeated, publish }),
       ).catch(epochs.doubt(groupId));
       console.log('[relay-service] ✓ 群消息已发 group=', groupId.slice(0, 8), 'seq=', sent.seq);
       return { ...sent, deviceHex: deviceId };
@@ -245,7 +245,7 @@ export function createNormalSenders({
       const [session, transport] = [account.session(), account.transport()];
       if (!session || !transport || marks.length === 0) return false;
       const send = async () => {
-        const sending = await asMember(transport, session, groupId);
+        const sending = await asDevice(transport, session, groupId);
         const key = await currentGroupKey(session.did, groupId);
         await publishGroupReadReceipt(sending, key?.keyEpoch ?? 0, marks);
       };

@@ -8,12 +8,12 @@ import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transp
 import { isAnyCallMessageType, isCallMessageType } from '@/services/relay/call-signal';
 import { decodeOrLog } from '@/services/relay/dispatch/received-message';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { isMutedIn } from '@/services/relay/groups/group-members';
+import { meetingRow } from '@/services/relay/groups/meeting-row';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
 import { UNKNOWN_MSG_TYPE } from '@/services/store/message-type-names';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { absorbGroupHlc } from './group-clock';
-import { isMutedIn } from './group-members';
-import { meetingRow } from './meeting-row';
 import { createSilencedTexts } from './silenced-texts';
 import { isToldAlready } from './told-lines';
 

@@ -36,8 +36,9 @@ import {
   type PrivacyReadReceipt,
 } from '@/services/groups/wire/privacy-read-payload';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import { isSinceJoining } from '@/services/relay/groups/group-members';
 import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
-import { joinsOf } from '@/services/relay/groups/keys/privacy/join-epochs';
+import { privacyJoinEpochsOf } from '@/services/relay/groups/keys/privacy/join-epochs';
 import { privacyIdentityMatches } from '@/services/relay/groups/privacy-identity';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import {
@@ -45,7 +46,6 @@ import {
   decodePrivacyGroupMessage,
   type Message,
 } from '@/services/wire/relay-codec';
-import { isSinceJoining } from './group-members';
 import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './intake';
 import { createPrivacyMerge } from './privacy-merge';
 import { createReadingKeys } from './reading-keys';
@@ -151,7 +151,7 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
     const stepWith = (members: Roster) =>
       adoptByProof(held, {
         ...{ target, kind: 'privacy', groupId, proof },
-        isJoinEpoch: joinsOf(members),
+        isJoinEpoch: privacyJoinEpochsOf(members),
       });
     if (!isInReach(held, target, 'privacy')) return null;
     const known = stepWith(cachedPrivacyRoster(groupId, identity));

@@ -27,7 +27,7 @@ export function createTextPublishing(ports: TextPublishingPorts) {
       isStored(session, groupId, text, await sealingEpoch(groupId)),
   });
 
-  return async function publishText(
+  return async function publishReadable(
     session: DeviceSession,
     groupId: string,
     text: OutgoingText,

@@ -3,6 +3,7 @@ import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { groupAddr } from '@/services/relay/addresses';
+import { pullGroupPage } from '@/services/relay/groups/inbound/group-pages';
 import {
   findMissingIn,
   missingFrom,
@@ -12,7 +13,6 @@ import {
 import { resolveStoreForGroup } from '@/services/store/store-route';
 import type { StoredMessage } from '@/services/store/stored-messages';
 import { decodeGroupBundle, decodePrivacyGroupMessage } from '@/services/wire/relay-codec';
-import { pullGroupPage } from './group-pages';
 
 /**
  * How many pages of a group's store are searched for a single message, beginning at the time when

@@ -157,7 +157,7 @@ test('nobody else uses up the names of the texts that this phone will write', as
   } as typeof ben;
   await hear(await write(claimed, 'I am Dan'));
   await reader.process(await write(dan, 'from my phone'));
-  const names = messages.map(({ id, text }) => [text, canonicalIdOf(id) === id]);
+  const names = messages.map(({ id, text }) => [text, !!id && canonicalIdOf(id) === id]);
   expect(names).toEqual([
     ['I am Dan', false],
     ['from my phone', true],

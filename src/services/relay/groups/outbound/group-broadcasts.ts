@@ -14,7 +14,7 @@ import { noteOwedLine, owedLines, settleOwedLine } from '@/services/groups/norma
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { stampFor } from '@/services/relay/groups/group-sending';
-import { meetingRow } from './meeting-row';
+import { meetingRow } from '@/services/relay/groups/meeting-row';
 
 interface GroupBroadcastsPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
   sendGroup(groupId: string, text: string, attempt?: TextAttempt): Promise<SendConfirmation>;

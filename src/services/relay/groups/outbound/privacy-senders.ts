@@ -59,7 +59,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
    * sent without the key start only one.
    */
   const recoveries = createSharedRuns<void>();
-  const publishHeard = createTextPublishing({
+  const publishReadable = createTextPublishing({
     ...{ account, epochs, catchUp },
     requireVoice: requireMember,
     sealingEpoch: async (groupId) => (await requireKey(groupId)).key.keyEpoch,
@@ -183,7 +183,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
         publishPrivacyGroupMessage(sending, (await requireKey(groupId)).key, text);
       const isRepeated = attempt.order?.dev === dev;
       const sent = await publishText(sending, dev, attempt, (order) =>
-        publishHeard(session, groupId, { order, isRepeated, publish }),
+        publishReadable(session, groupId, { order, isRepeated, publish }),
       ).catch(epochs.doubt(groupId));
       const group = groupId.slice(0, 8);
       console.log('[relay-service] ✓ 隐私群消息已发 group=', group, 'seq=', sent.seq);

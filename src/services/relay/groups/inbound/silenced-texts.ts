@@ -3,7 +3,7 @@ import type { Did } from '@/lib/did';
 import { wasMuteKnown } from '@/services/groups/device-store/known-mutes';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
-import { isMutedIn, memberIn } from './group-members';
+import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
 
 export type SilencedTextsPorts = Pick<GroupFlowPorts, 'account' | 'groupStore' | 'normalGroups'>;
 
