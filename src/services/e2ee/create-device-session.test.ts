@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
 import type { RegistrationBody } from '@/services/store/account-calls';
+import { hexToB64 } from '@/services/store/bytes';
 import { type DeviceSession, sessionAuthorizes } from './create-device-session';
 import {
   aDeviceSession,
@@ -327,15 +328,17 @@ describe('the standing of this device', () => {
   });
 
   test('pending, when the server has lost the identity, which is then registered again', async () => {
-    const { device, storeRegisterDID, storeRotateSPK } = setUp();
+    const { device, storeRegisterDID } = setUp();
     const session = aDeviceSession();
-    const registration = { accountIkPub: 'key' } as RegistrationBody;
-    await device.saveDeviceSession(session);
+    const signedPrekey = { id: 1, pub: 'first', sig: 'first' };
+    const registration = { accountIkPub: 'key', firstDevice: { signedPrekey } } as RegistrationBody;
     await device.keepRegistration(session.deviceId, registration);
     expect(await device.selfDeviceState(session)).toBe('pending');
     await device.retryPendingPublish(session);
-    expect(storeRegisterDID.mock.calls).toEqual([[DID, registration]]);
-    expect(storeRotateSPK).toHaveBeenCalledOnce();
+    const present = { id: 1, pub: hexToB64(session.spkPub), sig: hexToB64(session.spkSig) };
+    expect(storeRegisterDID.mock.calls).toEqual([
+      [DID, { accountIkPub: 'key', firstDevice: { signedPrekey: present } }],
+    ]);
   });
 });
 

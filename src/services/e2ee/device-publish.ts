@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { RegistrationBody } from '@/services/store/account-calls';
-import { u64BE, utf8 } from '@/services/store/bytes';
+import { hexToB64, u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
 import { did16, wireAddress, wireProof } from './device-signer';
 import { createPublishTracking } from './publish-tracking';
@@ -21,7 +21,6 @@ export interface PublishPorts {
 interface Neighbours {
   loadDeviceSession(): Promise<DeviceSession | null>;
   maybeRotateSpk(session: DeviceSession): Promise<void>;
-  rotateSpk(session: DeviceSession): Promise<void>;
 }
 
 const pendingKey = (deviceId: string) => `device.pending_publish.v1.${deviceId}`;
@@ -33,7 +32,7 @@ const registrationKey = (deviceId: string) => `device.registration.v1.${deviceId
  */
 export function createDevicePublish(
   ports: PublishPorts,
-  { loadDeviceSession, maybeRotateSpk, rotateSpk }: Neighbours,
+  { loadDeviceSession, maybeRotateSpk }: Neighbours,
 ) {
   const tracking = createPublishTracking();
 
@@ -117,10 +116,15 @@ export function createDevicePublish(
       if (await publishPending(session)) return;
       const registration = await registrationFrom(session.deviceId);
       if (!registration) return;
-      await ports.storeRegisterDID(session.did, registration);
+      const { firstDevice } = registration;
+      // The device may have replaced its signed prekey since then.
+      const signedPrekey = {
+        ...firstDevice.signedPrekey,
+        ...{ pub: hexToB64(session.spkPub), sig: hexToB64(session.spkSig) },
+      };
+      const device = { ...firstDevice, signedPrekey };
+      await ports.storeRegisterDID(session.did, { ...registration, firstDevice: device });
       console.log('[device] identity registered again');
-      // The registration contains the device's first signed prekey, which may be too old.
-      await rotateSpk(session);
     },
 
     /**
