@@ -1,6 +1,8 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { pause } from '@/lib/wait';
 import { traceKey } from '@/services/groups/keys/key-trace';
 import { publishPrivacyKeyReq } from '@/services/groups/wire/privacy-group-transport';
 import { asPseudonym } from '@/services/relay/groups/group-sending';
@@ -18,6 +20,7 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
    * must not answer them.
    */
   const sent = new Set<string>();
+  const waiting = createSharedRuns<void>();
 
   /**
    * Asks a private group's members for its keys. Never fails, because this device asks again when
@@ -34,21 +37,35 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
     }).catch(logFailure('[relay-service] 补钥请求信标发送失败(忽略):'));
   }
 
+  /**
+   * Asks the members for the group's keys, but not too often. If the build setting `GROUP_KEY_STEP`
+   * is off, only the owner gives keys, so the owner has nobody to ask.
+   */
+  function maybeSendPrivacyKeyReq(groupId: string): void {
+    const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';
+    if ((isOwner && !GROUP_KEY_STEP) || restLeftMs(groupId) > 0) return;
+    askedAt.set(groupId, serverTimeNow());
+    void sendPrivacyKeyReq(groupId);
+  }
+
+  const restLeftMs = (groupId: string): number =>
+    (askedAt.get(groupId) ?? Number.NEGATIVE_INFINITY) + PAUSE_MS - serverTimeNow();
+
   return {
     sendPrivacyKeyReq,
+    maybeSendPrivacyKeyReq,
 
     /**
-     * Asks the members for the group's keys, but not too often. If the build setting
-     * `GROUP_KEY_STEP` is off, only the owner gives keys, so the owner has nobody to ask.
+     * Asks the members for a key that texts wait for. If they were asked a moment ago, they are
+     * asked again after a pause, unless the key has come by then: whoever has it may have been
+     * offline. Never fails.
      */
-    maybeSendPrivacyKeyReq(groupId: string): void {
-      const isOwner = ports.groupStore.getMyGroup(groupId)?.role === 'owner';
-      const now = serverTimeNow();
-      if (isOwner && !GROUP_KEY_STEP) return;
-      if (now - (askedAt.get(groupId) ?? Number.NEGATIVE_INFINITY) < PAUSE_MS) return;
-      askedAt.set(groupId, now);
-      void sendPrivacyKeyReq(groupId);
-    },
+    askForTexts: (groupId: string, isMissing: () => Promise<boolean>): Promise<void> =>
+      waiting.run(groupId, async () => {
+        const ms = restLeftMs(groupId);
+        if (ms > 0) await pause(ms);
+        if (ms <= 0 || (await isMissing())) maybeSendPrivacyKeyReq(groupId);
+      }),
 
     /**
      * Whether this device sent a request for the group's keys. `signPub` alone only tells which
@@ -58,6 +75,7 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
 
     forgetRequests(): void {
       askedAt.clear();
+      waiting.forgetAll();
       sent.clear();
     },
   };

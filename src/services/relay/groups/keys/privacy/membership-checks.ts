@@ -3,6 +3,7 @@ import { logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
+import { keysToTry } from '@/services/groups/keys/unconfirmed-keys';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { knownEpoch } from '@/services/groups/requests/known-epochs';
@@ -169,7 +170,9 @@ export function createMembershipChecks(ports: MembershipChecksPorts) {
         groupStore.setGroupRecovering(groupId, true);
         upkeep.lookAgain(groupId);
       }
-      requests.maybeSendPrivacyKeyReq(groupId);
+      const countKeys = async () => (await keysToTry(did, groupId, keyEpoch)).length;
+      const known = await countKeys();
+      void requests.askForTexts(groupId, async () => (await countKeys()) === known);
       return true;
     },
 
