@@ -12,14 +12,14 @@ export const BACKGROUND_SLOTS_PER_HOST = 3;
 const SILENT_MS = 30_000;
 
 /**
- * How much the unfinished lists of a store may cost together. A page with a single entry costs 1,
+ * How much a store's lists may cost together while none of them comes to its end. A page with a single entry costs 1,
  * one with three a third, and so on down to a tenth, so that real lists, which may have tens of
  * thousands of entries, are read at once, also from servers that send only a few on each page.
  */
 const MOST_COST = 600;
 const LONG_PAGE = 10;
 /** How quickly a store may go on after that. */
-const COST_PER_MS = 0.2 / 1000;
+const COST_PER_MS = 0.5 / 1000;
 
 interface Lane {
   running: number;
@@ -99,15 +99,19 @@ export function checkListCost(baseUrl: string, list: string): void {
   throw new CodedError('ERR_LIST_RESTS', 'The store has always had more entries');
 }
 
-/** Call this after each page. A list that ends has cost nothing. */
+/**
+ * Call this after each page. When a list of several pages ends, all that the store's lists have cost
+ * is forgotten: a phone that was away for long may have to read hundreds of long ones.
+ */
 export function noteListPage(
   baseUrl: string,
   list: string,
   { entries, isLast }: { entries: number; isLast: boolean },
 ): void {
   const { costs } = recount(laneOf(baseUrl));
-  if (isLast) costs.delete(list);
-  else costs.set(list, (costs.get(list) ?? 0) + 1 / Math.min(Math.max(entries, 1), LONG_PAGE));
+  if (!isLast) {
+    costs.set(list, (costs.get(list) ?? 0) + 1 / Math.min(Math.max(entries, 1), LONG_PAGE));
+  } else if (costs.has(list)) costs.clear();
 }
 
 /** Lowers the costs by what the store may have caused since the last count. */

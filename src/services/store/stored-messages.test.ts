@@ -181,7 +181,18 @@ test('a store whose chats never end is asked less, but for those that are not to
   expect(await readOn(store, ['endless'], 1)).toBe(600);
   expect(await readOn(store, ['endless', 'long'], 10)).toBeGreaterThan(2900);
   vi.advanceTimersByTime(60_000);
-  expect(await readOn(store, ['endless', 'long'], 1)).toBeLessThan(20);
+  expect(await readOn(store, ['endless', 'long'], 1)).toBeLessThan(40);
+
+  // A chat without news says nothing about the endless one. After the end of a long one it may only
+  // be long, too.
+  const pagesAfterEndOf = async (sessionId: string) => {
+    vi.advanceTimersByTime(2000);
+    vi.stubGlobal('fetch', async () => Response.json({ reachedEnd: true }));
+    await pullMessages(store, { did: '', deviceId: '', sessionId, limit: 50 });
+    return readOn(store, ['endless'], 1);
+  };
+  expect(await pagesAfterEndOf('quiet')).toBeLessThan(5);
+  expect(await pagesAfterEndOf('long')).toBe(600);
 
   const chats = Array.from({ length: 50 }, (_, chat) => `${chat}`);
   expect(await readOn('https://liar.example', chats, 1)).toBe(600);
