@@ -20,10 +20,10 @@ test('people find each other by name, and a new phone knows all that the old one
     expect(await phone.setUsername(name)).toEqual({ ok: true });
     return { ...phone, did };
   }
-  const [ann, ben, cat] = await Promise.all([join('ann'), join('ben'), join('cat')]);
+  const [ann, ben, cat] = await Promise.all([join('annie'), join('benny'), join('cathy')]);
 
-  expect(await ann.search('be')).toMatchObject([{ did: ben.did, username: 'ben' }]);
-  expect(await ann.find('@Ben')).toEqual({ did: ben.did });
+  expect(await ann.search('be')).toMatchObject([{ did: ben.did, username: 'benny' }]);
+  expect(await ann.find('@Benny')).toEqual({ did: ben.did });
   await ann.addContact(ben.did);
   await ben.addContact(ann.did, 'Annie');
   await ann.setRemark(ben.did, 'Benny from work');
@@ -38,11 +38,11 @@ test('people find each other by name, and a new phone knows all that the old one
   await ann.wake();
 
   const seen = await ben.peer(ann.did);
-  expect(seen).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
+  expect(seen).toMatchObject({ nickname: 'Ann B.', username: 'annie' });
   expect(await ben.picture(seen.avatarRef)).toEqual(PHOTO);
 
   const fresh = await startPhone('fresh');
-  expect(await fresh.recover('google', 'ann@example.com')).toBe(ann.did);
+  expect(await fresh.recover('google', 'annie@example.com')).toBe(ann.did);
   await expect
     .poll(fresh.contacts)
     .toEqual(
@@ -51,7 +51,7 @@ test('people find each other by name, and a new phone knows all that the old one
         expect.objectContaining({ did: cat.did, state: 'blocked' }),
       ]),
     );
-  expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'ann' });
+  expect(await fresh.profile()).toMatchObject({ nickname: 'Ann B.', username: 'annie' });
   await expect.poll(fresh.privacy).toMatchObject({ hideReadReceipt: true });
   // Ann changes a setting on her new phone, and her other one learns of it at once.
   await fresh.setPrivacy({ whoCanMsg: 'contacts' });

@@ -1,5 +1,3 @@
-import { DIRECTION_MARKS } from './direction-marks';
-
 export interface NamedPerson {
   remark?: string | null;
   nickname?: string | null;
@@ -15,16 +13,4 @@ export function personName(person: NamedPerson | null | undefined, fallback: str
   return (
     person?.remark?.trim() || person?.nickname?.trim() || (username && `@${username}`) || fallback
   );
-}
-
-/** Matches a visible character. The listed letters are drawn as blanks, so they don't count. */
-const VISIBLE = /[^\s\p{Cf}\u115F\u1160\u2800\u3164\uFFA0]/u;
-
-/**
- * Cleans the nickname that another person has chosen. It must not look like a username, change the
- * direction of the text around it, or be invisible.
- */
-export function chosenName(nickname: string): string {
-  const name = nickname.replace(DIRECTION_MARKS, '').replace(/^[\s\p{Cf}@＠﹫]+/u, '');
-  return VISIBLE.test(name) ? name : '';
 }

@@ -1,5 +1,4 @@
 import { cutText } from './cut-text';
-import { DIRECTION_MARKS } from './direction-marks';
 
 /**
  * The functions in this file read values that other people or servers have chosen. They return a
@@ -58,10 +57,6 @@ const NAME_MOST = 500;
 /** Cuts a text to at most `most` UTF-16 units. `undefined` if the text is empty. */
 export const receivedText = (value: unknown, most = NAME_MOST): string | undefined =>
   (typeof value === 'string' && cutText(value, most)) || undefined;
-
-/** A name that stands within other text, so it must not change that text's direction. */
-export const receivedName = (value: unknown, most?: number): string | undefined =>
-  receivedText(value, most)?.replace(DIRECTION_MARKS, '') || undefined;
 
 /**
  * A whole number within the range, which may also be received as text. Numbers beyond 2^53 are

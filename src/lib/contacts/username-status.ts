@@ -8,6 +8,17 @@ export interface UsernameStatus {
 }
 
 /**
+ * Reads the username that a server gives somebody. Capital letters make no difference in one, but
+ * "aIice" would look like "alice". Empty if nobody could have chosen that username in this app, and
+ * `undefined` for anything but a text.
+ */
+export function receivedUsername(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined;
+  const isOne = value.length <= USERNAME_MAX && usernameStatus(value).canSave;
+  return isOne ? value.trim().toLowerCase() : '';
+}
+
+/**
  * The hint below the field while a username is typed. Whether the name is free is checked only when
  * it is saved.
  */

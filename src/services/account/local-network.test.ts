@@ -74,7 +74,7 @@ async function signIn(folder?: string) {
 test('a fresh install gets back the profile and all settings', async () => {
   const old = await signIn();
   await old.restore();
-  expect(await old.setMyUsername(' @Ann_B ')).toEqual({ ok: true });
+  expect(await old.setMyUsername(' @AnnB9 ')).toEqual({ ok: true });
   old.setMyNickname('Ann');
   const photo = `${old.fileSystem.cacheFolder}photo.png`;
   old.fileSystem.write(photo, PNG);
@@ -95,7 +95,7 @@ test('a fresh install gets back the profile and all settings', async () => {
   expect(fresh.did).toBe(old.did);
   expect(fresh.profileSnapshot()).toEqual({});
   await fresh.restore();
-  expect(fresh.profileSnapshot()).toMatchObject({ username: 'Ann_B', nickname: 'Ann', avatarRef });
+  expect(fresh.profileSnapshot()).toMatchObject({ username: 'annb9', nickname: 'Ann', avatarRef });
   const picture = await fresh.prepareAvatarFile(fresh.body, avatarRef);
   expect(fresh.fileSystem.read(picture)).toEqual(PNG);
   expect(fresh.getPrivacyPrefsSnapshot()).toMatchObject({

@@ -3,6 +3,7 @@ import { CodedError, logFailure } from '@/lib/errors';
 import { identityFieldLength, NICKNAME_MAX_UNITS } from '@/lib/identity-field';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
+import { receivedName } from '@/lib/received-name';
 import { NOBODY, receivedText } from '@/lib/received-values';
 import { createSnapshot } from '@/lib/snapshot';
 import { isAvatarKey, receivedAvatar } from '@/services/avatar/avatar-ref';
@@ -195,10 +196,10 @@ export function createMyProfile(ports: MyProfilePorts) {
 
     /**
      * Changes the nickname on this device at once, and sends it to the server in the background.
-     * Throws if the name is too long.
+     * It becomes what others would read. Throws if the name is too long.
      */
     setMyNickname(text?: string): void {
-      const nickname = text?.trim() || undefined;
+      const nickname = receivedName(text) || undefined;
       if (nickname && identityFieldLength(nickname) > NICKNAME_MAX_UNITS) {
         throw new Error(`昵称超过 ${NICKNAME_MAX_UNITS} 个输入单位`);
       }
@@ -288,7 +289,7 @@ function readProfile(stored: unknown): MyProfile | null {
   const profile: MyProfile = stored;
   return {
     ...profile,
-    nickname: receivedText(profile.nickname),
+    nickname: receivedName(profile.nickname) || undefined,
     username: receivedText(profile.username),
     avatarRef: receivedAvatar(profile.avatarRef),
   };

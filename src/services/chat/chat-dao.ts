@@ -1,3 +1,4 @@
+import { receivedName } from '@/lib/received-name';
 import { NOBODY, receivedDid } from '@/lib/received-values';
 import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
@@ -495,7 +496,11 @@ const conversationOf = (row: ConversationRow): Conversation => ({
   kind: row.kind ?? 'direct',
   did: receivedDid(row.peer_did) ?? NOBODY,
   ...(row.group_id !== null && { groupId: row.group_id }),
-  ...(row.title_cache !== null && { name: row.title_cache }),
+  // Members chose a group's name, and an earlier version may have let it in. A contact's is the
+  // user's own remark.
+  ...(row.title_cache !== null && {
+    name: row.group_id === null ? row.title_cache : (receivedName(row.title_cache) ?? ''),
+  }),
   unread: row.unread ?? 0,
   lastReadTs: storedReadMark(row.last_read_ts ?? 0),
   muted: row.muted !== 0,

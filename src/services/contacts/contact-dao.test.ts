@@ -12,7 +12,7 @@ const BEN: Contact = {
   remark: 'Benny',
   remarkAt: 7,
   nickname: 'Ben',
-  username: 'ben',
+  username: 'benny',
   avatarRef: 'builtin:mood-01',
   addedAt: 2,
 };
@@ -32,9 +32,11 @@ test('contacts come back as they were written, the newest first', async () => {
     remark: undefined,
   });
 
-  // An earlier version of the app copied this invalid value from the profile.
-  await upsertContact(db, { ...ANN, avatarRef: 'file:///%' });
-  expect(await getContactByDid(db, ANN.did)).toEqual({ ...ANN, remarkAt: 0 });
+  // An earlier version of the app copied these invalid values from the profile.
+  const invalid = { nickname: '\u034F@benny', username: '@benny', avatarRef: 'file:///%' };
+  await upsertContact(db, { ...ANN, ...invalid });
+  const valid = { nickname: 'benny', username: '' };
+  expect(await getContactByDid(db, ANN.did)).toEqual({ ...ANN, ...valid, remarkAt: 0 });
   await deleteContact(db, ANN.did);
   expect(await getContactByDid(db, ANN.did)).toBeNull();
 });

@@ -117,7 +117,7 @@ test('a card has the name of the name service and the rest of the profile', asyn
   const card = { nickname: '', username: 'ann', avatarRef: 'new' };
   expect(await service.fetchPeerCard(ANN)).toEqual(card);
 
-  ports.getProfile.mockResolvedValue({ did: ANN, exists: true, nickname: '@ben' });
+  ports.getProfile.mockResolvedValue({ did: ANN, exists: true, nickname: 'ben', username: 'x' });
   ports.resolveIdentity.mockResolvedValue({ did: ANN });
   const nameless = { nickname: 'ben', username: '' };
   expect(await service.fetchPeerCard(ANN)).toEqual(nameless);

@@ -1,4 +1,6 @@
+import { receivedUsername } from '@/lib/contacts/username-status';
 import type { Did } from '@/lib/did';
+import { receivedName } from '@/lib/received-name';
 import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { AccountDb } from '@/state/db/create-account-db';
@@ -91,8 +93,8 @@ function contactOf(row: ContactRow): Contact | null {
     prevState: row.prev_state ?? undefined,
     remark: row.remark ?? undefined,
     remarkAt: row.remark_at ?? 0,
-    nickname: row.nickname ?? undefined,
-    username: row.username ?? undefined,
+    nickname: receivedName(row.nickname),
+    username: receivedUsername(row.username),
     avatarRef: receivedAvatar(row.avatar_ref),
     addedAt: row.created_at,
   };

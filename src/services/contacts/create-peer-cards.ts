@@ -2,7 +2,6 @@ import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
-import { chosenName } from '@/lib/person-name';
 import type { NameCard } from '@/services/name/name-gateway';
 import { storesOf } from '@/services/store/stores-of';
 import type { PeerCard, StoreProfile } from './contact-types';
@@ -114,11 +113,15 @@ export function createPeerCards(ports: PeerCardPorts) {
   };
 }
 
-/** Prefers the username from the name service, and the picture from the profile. */
+/**
+ * Takes the picture from the profile, and the username from the name service. The username in the
+ * profile only counts while the name service doesn't answer, because people write their profiles
+ * themselves.
+ */
 const cardOf = (profile: StoreProfile | undefined, name: NameCard | null): PeerCard => ({
-  nickname: profile?.exists ? chosenName(profile.nickname ?? '') : undefined,
+  nickname: profile?.exists ? (profile.nickname ?? '') : undefined,
   // Empty if the person has no username. This replaces a stored one that they have given up,
   // because somebody else may have it now.
-  username: name?.username ?? profile?.username ?? (name && profile?.exists ? '' : undefined),
+  username: name ? (name.username ?? (profile?.exists ? '' : undefined)) : profile?.username,
   avatarRef: profile?.avatarRef ?? name?.avatarRef,
 });

@@ -1,4 +1,6 @@
+import { receivedUsername } from '@/lib/contacts/username-status';
 import type { Did } from '@/lib/did';
+import { receivedName } from '@/lib/received-name';
 import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import { dbWrite } from '@/state/db/account-db';
@@ -20,8 +22,8 @@ export const listPeerCards = (db: AccountDb): Promise<[Did, PeerCard][]> =>
     return rows.flatMap(({ nickname, username, avatar_ref, ...row }): [Did, PeerCard][] => {
       const did = receivedDid(row.did);
       const card = {
-        nickname: nickname ?? undefined,
-        username: username ?? undefined,
+        nickname: receivedName(nickname),
+        username: receivedUsername(username),
         avatarRef: receivedAvatar(avatar_ref),
       };
       return did ? [[did, card]] : [];

@@ -1,7 +1,9 @@
 import { serverTimeNow } from '@/core/server-clock';
+import { receivedUsername } from '@/lib/contacts/username-status';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
-import { receivedInteger, receivedText } from '@/lib/received-values';
+import { receivedName } from '@/lib/received-name';
+import { receivedInteger } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import { did16 } from '@/services/e2ee/device-signer';
 import type { ServiceError } from '@/services/http/service-error';
@@ -103,8 +105,8 @@ function profileFrom(did: Did, { found, profile }: WireProfile): StoreProfile {
   return {
     did,
     exists: true,
-    username: receivedText(profile.username),
-    nickname: receivedText(profile.nickname),
+    username: receivedUsername(profile.username),
+    nickname: receivedName(profile.nickname),
     avatarRef: receivedAvatar(profile.avatarUrl),
     version: receivedInteger(profile.version, { least: 1 }),
   };

@@ -63,8 +63,8 @@ test.each([
   ['a DID', ` ${DID} `, { did: DID }],
   ['the body of a DID', BODY.toUpperCase(), { did: BODY.toUpperCase() }],
 ])('resolves %s', async (_, typed, body) => {
-  const { names, post } = setUp({ did: DID, username: 'ann', nickname: '', avatar_url: '' });
-  expect(await names.resolveIdentity(typed)).toEqual({ did: DID, username: 'ann' });
+  const { names, post } = setUp({ did: DID, username: 'Annie', nickname: 7, avatar_url: '' });
+  expect(await names.resolveIdentity(typed)).toEqual({ did: DID, username: 'annie' });
   expect(post).toHaveBeenCalledExactlyOnceWith('/v1/resolve', body);
 });
 

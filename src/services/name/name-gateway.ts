@@ -2,10 +2,11 @@ import '@/core/app-core';
 import { chatDeviceSession } from '@/core/message-deps';
 import { coreConfig } from '@/core/runtime';
 import { serverTimeNow } from '@/core/server-clock';
+import { receivedUsername } from '@/lib/contacts/username-status';
 import { bodyOf, type Did, isValidDid } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
-import { chosenName } from '@/lib/person-name';
-import { receivedDid, receivedText } from '@/lib/received-values';
+import { receivedName } from '@/lib/received-name';
+import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { did16 } from '@/services/e2ee/device-signer';
@@ -96,8 +97,8 @@ function cardFrom(reply: unknown): NameCard | null {
   if (!did) return null;
   return {
     did,
-    username: receivedText(username),
-    nickname: chosenName(receivedText(nickname) ?? '') || undefined,
+    username: receivedUsername(username),
+    nickname: receivedName(nickname),
     avatarRef: receivedAvatar(avatar_url),
   };
 }

@@ -1,13 +1,7 @@
 import type { Did } from '@/lib/did';
 import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
-import { chosenName } from '@/lib/person-name';
-import {
-  receivedDid,
-  receivedId,
-  receivedInteger,
-  receivedName,
-  receivedText,
-} from '@/lib/received-values';
+import { receivedName } from '@/lib/received-name';
+import { receivedDid, receivedId, receivedInteger, receivedText } from '@/lib/received-values';
 import { frameFields, framePrefix } from './frame';
 
 const CONTACT = framePrefix('dcard:');
@@ -42,7 +36,7 @@ export function parseContactCard(body: string): ContactCardPayload | null {
   const told = receivedText(n) ?? '';
   // Apps put a person's username here if they know no other name. Anybody could write one, so only
   // the server tells whose username is whose.
-  const name = /^[\s\p{Cf}]*[@＠﹫]/u.test(told) ? '' : chosenName(told);
+  const name = /^\P{L}*[@＠﹫]/u.test(told) ? '' : receivedName(told);
   return did ? { did, ...(name && { name }) } : null;
 }
 

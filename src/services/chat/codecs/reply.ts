@@ -1,4 +1,5 @@
-import { receivedMessageName, receivedName, receivedText } from '@/lib/received-values';
+import { receivedName } from '@/lib/received-name';
+import { receivedMessageName, receivedText } from '@/lib/received-values';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import { frameFields, framePrefix } from './frame';
 

@@ -1,4 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
+import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
+import { receivedName } from '@/lib/received-name';
 import { anonVerifyCanonical } from '@/services/crypto/social-crypto';
 import type { PrivacyInvite } from '@/services/groups/requests/group-types';
 import { privacyCanon } from '@/services/groups/requests/privacy-group-canon';
@@ -61,7 +63,7 @@ function paddedB64(text: string): string {
  */
 function decodeName(text: string): string {
   try {
-    return decodeURIComponent(text);
+    return receivedName(decodeURIComponent(text), GROUP_NAME_MAX) ?? '';
   } catch {
     return '';
   }

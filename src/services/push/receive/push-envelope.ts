@@ -1,5 +1,7 @@
+import { receivedUsername } from '@/lib/contacts/username-status';
 import { canonicalDid, type Did } from '@/lib/did';
-import { chosenName } from '@/lib/person-name';
+import { GROUP_NAME_MAX } from '@/lib/groups/group-name';
+import { receivedName } from '@/lib/received-name';
 import type { PushData } from '@/services/push/fcm-channel';
 import type { MessageRef } from '@/services/wire/message-ref';
 
@@ -84,9 +86,9 @@ function senderOf({ s, sn, su, gn }: PushData): PushSender | null {
   if (!s || !/^[0-9a-f]{32}$/i.test(s)) return null;
   return {
     did: canonicalDid(s),
-    nickname: chosenName(sn ?? '').trim() || undefined,
-    username: su?.trim() || undefined,
-    groupName: gn?.trim() || undefined,
+    nickname: receivedName(sn) || undefined,
+    username: receivedUsername(su) || undefined,
+    groupName: receivedName(gn, GROUP_NAME_MAX) || undefined,
   };
 }
 
