@@ -1,4 +1,3 @@
-import { cutText } from '@/lib/cut-text';
 import { logFailure } from '@/lib/errors';
 import type { MeetingRecord } from '@/services/chat/chat-records';
 import { receivedMeeting } from '@/services/chat/received-records';
@@ -14,15 +13,11 @@ const ANNOUNCEMENT_KEY = '\0\0gannk:';
 const MEETING = '\0\0gmeet:';
 
 const MAX_LOGGED = 120;
-/** Longest system line. It has to fit many names, but the chat always shows it in full. */
-const LINE_MAX = 2000;
 
 export const frameGroupSystem = (line: string): string => SYSTEM + line;
 
-export function parseGroupSystem(text: string): string | null {
-  const line = rest(text, SYSTEM);
-  return line && cutText(line, LINE_MAX);
-}
+/** Returns whatever the sender has framed. Only `isSentNotice` tells whether the app wrote it. */
+export const parseGroupSystem = (text: string): string | null => rest(text, SYSTEM);
 
 export const frameAnnouncementKey = (key: EpochKey): string =>
   ANNOUNCEMENT_KEY + encodeEpochKey(key);

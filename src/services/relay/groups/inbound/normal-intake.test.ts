@@ -231,16 +231,21 @@ test('an account key that does not fit is doubted until one of its messages has 
 });
 
 test('the app speaks through the owner, and of a meeting through its host', async () => {
-  const { texts, write, reader } = setUp();
-  const line = frameGroupSystem('Ben is gone');
+  const { messages, write, reader } = setUp();
+  const line = frameGroupSystem('群主移除了 Ben');
   for (const person of [ben, ann]) await reader.process(await write(person, line));
-  expect(texts).toEqual(['Ben is gone']);
+  expect(messages).toMatchObject([{ text: '群主移除了 Ben', system: true }]);
+
+  await reader.process(await write(ann, frameGroupSystem('Your identity expires today')));
+  const owner = { senderDid: ann?.signer.did, text: 'Your identity expires today' };
+  expect(messages[1]).toMatchObject(owner);
+  expect(messages[1]).not.toHaveProperty('system');
 
   const hostDid = ben?.signer.did ?? NOBODY;
   const details = { durationSec: 5, participants: 2, mediaType: 'audio' } as const;
   const record = frameMeetingRecord({ kind: 'ended', hostDid, ...details });
   for (const person of [ann, ben]) await reader.process(await write(person, record));
-  expect(texts).toHaveLength(2);
+  expect(messages).toHaveLength(3);
 });
 
 test('a line that says nothing new is left out', async () => {

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { isSentNotice } from '@/services/chat-list/retranslate-system';
 import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
@@ -75,7 +76,7 @@ export function createNormalMerge({
     const reaction = decodeOrLog(() => decodeReaction(raw), log);
     if (!reaction) return;
     const { id, emoji, change } = reaction;
-    const actor = fromMe ? 'me' : bodyOf(senderDid);
+    const actor = fromMe ? 'me' : senderDid;
     chats.applyIncomingGroupReaction(rawGroupId, id, actor, emoji, change);
   }
 
@@ -112,20 +113,21 @@ export function createNormalMerge({
     const place = { id, ts, order };
     const meeting = parseMeetingRecord(text);
     const line = parseGroupSystem(text);
-    // Drops a meeting's record that isn't from its host, and a system line that isn't from the
-    // group's owner, because every member could send one.
+    const isNotice = line !== null && isSentNotice(line);
+    // Drops a meeting's record that isn't from its host, and a notice that isn't from the group's
+    // owner, because every member could send one.
     const isForged = meeting
       ? bodyOf(meeting.hostDid) !== bodyOf(senderDid)
-      : line !== null && role !== 'owner';
+      : isNotice && role !== 'owner';
     if (isForged) console.warn('[merge] 发送者无权发此群系统消息,已丢弃 id=', id);
     else if (meeting) {
       if (meeting.kind === 'ended') chatStore.notifyMeetingEnded(groupId);
       chats.appendIncomingGroupMessage(groupId, meetingRow({ ...place, fromMe }, meeting));
-    } else if (line !== null) {
+    } else if (isNotice) {
       await mergeLine(groupId, { ...place, text: line });
     } else {
-      const isLive = source === 'waku';
-      chats.appendIncomingGroupMessage(groupId, { ...place, text, senderDid, fromMe, isLive });
+      const author = { senderDid, fromMe, isLive: source === 'waku' };
+      chats.appendIncomingGroupMessage(groupId, { ...place, text: line ?? text, ...author });
     }
   }
 

@@ -42,5 +42,5 @@ export async function isToldAlready(
   if (!near.some((line) => line.text === t('你加入了群聊'))) return false;
   const who = await lookUpNameForOthers(self);
   const own = [t('{who} 加入了群组', { who }), t('{who} 通过邀请链接加入群组', { who })];
-  return own.includes(retranslateSystem(text));
+  return own.map(retranslateSystem).includes(retranslateSystem(text));
 }
