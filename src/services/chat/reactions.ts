@@ -1,3 +1,4 @@
+import { receivedDid } from '@/lib/received-values';
 import type { ChatMessage } from './chat-records';
 import { REACTION_EMOJIS } from './reaction-emojis';
 
@@ -13,6 +14,12 @@ export interface ReactionSummary {
 }
 
 const UNKNOWN_RANK = 99;
+
+/**
+ * The key under which a message keeps somebody's reactions. It is the same for all spellings of a
+ * DID, so that one person's emoji counts once.
+ */
+export const reactorKey = (reactor: string): string => receivedDid(reactor) ?? reactor;
 
 /** Groups the reactions by emoji, in the order in which they are shown. */
 export function aggregateReactions(reactions: ChatMessage['reactions'] = {}): ReactionSummary[] {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { canonicalDid } from '@/lib/did';
+import { bodyOf, canonicalDid } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
 import * as dao from '@/services/chat/chat-dao';
 import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
@@ -97,13 +97,15 @@ test('nobody makes a message grow without end', async () => {
   const { id } = theirs();
   for (let round = 1; round <= 50; round += 1) {
     applyIncomingEditByPeer(PEER, id, `text ${round}`, round, { did: PEER });
-    applyIncomingReaction(PEER, id, PEER, `${round}`, 'add');
+    applyIncomingReaction(PEER, id, PEER, String.fromCodePoint(0x1f600 + round), 'add');
   }
-  applyIncomingReaction(PEER, id, PEER, 'a whole text'.repeat(9), 'add');
+  applyIncomingReaction(PEER, id, PEER, 'agreed, 100 €', 'add');
+  applyIncomingReaction(PEER, id, bodyOf(PEER), '\u{1f632}', 'add');
   const { text, edits = [], reactions = {} } = first() ?? {};
   expect([text, edits.length, edits[0]?.text]).toEqual(['text 50', 21, 'one']);
+  expect(Object.keys(reactions)).toEqual([PEER]);
   expect(reactions[PEER]).toHaveLength(20);
-  expect(reactions[PEER]?.at(-1)).toBe('50');
+  expect(reactions[PEER]?.at(-1)).toBe('\u{1f632}');
 });
 
 test('two edits of the same moment end in the same text everywhere', async () => {

@@ -1,9 +1,11 @@
 import type { MessageCommands } from '@/core/message-commands';
 import type { MessageState } from '@/core/message-state';
 import { bodyOf, type Did } from '@/lib/did';
+import { isEmoji } from '@/lib/emoji';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import type { LinkPreview } from '@/services/chat/link-preview';
+import { reactorKey } from '@/services/chat/reactions';
 import { createEarlyChanges } from './early-changes';
 import { isLaterEdit, withText } from './edit-history';
 import { editorMatchesAuthor } from './edit-order';
@@ -43,8 +45,6 @@ interface Reaction {
   op: 'add' | 'remove';
 }
 
-/** The longest emoji, in UTF-16 units. Emojis that show several people take about twenty. */
-const EMOJI_MAX = 64;
 /** The most reactions that one person can have on one message. */
 const REACTIONS_MAX = 20;
 
@@ -66,10 +66,11 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   function applyReactionLocal(
     conversationId: string,
     id: MessageRowId,
-    reactor: string,
+    by: string,
     emoji: string,
     op: 'add' | 'remove',
   ): void {
+    const reactor = reactorKey(by);
     if (!isReaction({ reactor, emoji })) return;
     changeMessage(conversationId, id, ({ reactions: before = {}, ...message }) => {
       const { [reactor]: own = [], ...others } = before;
@@ -233,8 +234,8 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   };
 }
 
-/** Rejects empty and very long texts, which peers could send in place of an emoji. */
+/** Rejects texts that aren't an emoji: below a message they would look like a part of it. */
 const isReaction = ({ reactor, emoji }: Pick<Reaction, 'reactor' | 'emoji'>): boolean =>
-  reactor !== '' && emoji !== '' && emoji.length <= EMOJI_MAX;
+  reactor !== '' && isEmoji(emoji);
 
 const chatOf = ({ groupId, did }: Conversation): string => groupId ?? bodyOf(did);

@@ -1,3 +1,4 @@
+import { isEmoji } from '@/lib/emoji';
 import { receivedDid, storedMessageName } from '@/lib/received-values';
 import type { SqlValue } from '@/platform/database/database.types';
 import type { ChatMessage } from '@/services/chat/chat-records';
@@ -5,6 +6,7 @@ import { isMediaPayload, parseMedia } from '@/services/chat/codecs/media-frame';
 import { searchableText } from '@/services/chat/codecs/searchable-text';
 import { MADE_HERE } from '@/services/chat/message-order';
 import { packPayload, unpackPayload } from '@/services/chat/message-payload';
+import { reactorKey } from '@/services/chat/reactions';
 import { decodeBody, encodeBody } from '@/state/db/body-codec';
 
 export interface MessageRow {
@@ -139,13 +141,19 @@ function packReactions(reactions: ChatMessage['reactions']): string | null {
   return reactions && Object.keys(reactions).length > 0 ? JSON.stringify(reactions) : null;
 }
 
-/** Also reads the format of former versions, where each person had a single emoji and no list. */
+/**
+ * Also reads the formats of former versions, where each person had a single emoji and no list, or
+ * was there twice, with two spellings of their DID.
+ */
 function unpackReactions(stored: string | null): ChatMessage['reactions'] {
-  const entries = Object.entries(parseObject(stored)).flatMap(([reactor, value]) => {
-    const emoji = [value].flat().filter((entry) => typeof entry === 'string' && entry !== '');
-    return emoji.length > 0 ? [[reactor, emoji] as [string, string[]]] : [];
-  });
-  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+  const reactions = new Map<string, string[]>();
+  for (const [by, value] of Object.entries(parseObject(stored))) {
+    const reactor = reactorKey(by);
+    const emojis = [value].flat().filter((entry) => typeof entry === 'string' && isEmoji(entry));
+    const all = new Set([...(reactions.get(reactor) ?? []), ...emojis]);
+    if (all.size > 0) reactions.set(reactor, [...all]);
+  }
+  return reactions.size > 0 ? Object.fromEntries(reactions) : undefined;
 }
 
 function parseObject(stored: string | null): object {
