@@ -12,6 +12,7 @@ import { GroupMessageRow } from '@/components/groups/chat/group-message-row';
 import { MentionPicker } from '@/components/groups/chat/mention-picker';
 import { MuteBar } from '@/components/groups/chat/mute-bar';
 import { RecoveryBar } from '@/components/groups/chat/recovery-bar';
+import { useConversationWithAuthors } from '@/components/groups/hooks/use-conversation-with-authors';
 import { useGroupConversation } from '@/components/groups/hooks/use-group-conversation';
 import { useGroupMentions } from '@/components/groups/hooks/use-group-mentions';
 import { GroupPeople, useGroupPeople } from '@/components/groups/hooks/use-group-people';
@@ -20,7 +21,6 @@ import { usePrivacyKick } from '@/components/groups/hooks/use-privacy-kick';
 import { PrivacyKickSheet } from '@/components/groups/manage/privacy-kick-sheet';
 import { ScreenMessage } from '@/components/ui/screen';
 import { usePersonNameResolver } from '@/hooks/use-person';
-import { useRouteConversation } from '@/hooks/use-route-conversation';
 import { useT } from '@/i18n/i18n';
 import { useFrontScreen } from '@/navigation/front-screen';
 import { goHome } from '@/navigation/go-root';
@@ -35,7 +35,7 @@ const TOAST_MS = 1600;
  * dissolved.
  */
 export default function GroupConversationScreen() {
-  const conversation = useRouteConversation();
+  const conversation = useConversationWithAuthors();
   const isLoaded = useChatsLoaded();
   const t = useT();
   useHomeOnceGone(conversation?.id);

@@ -10,6 +10,7 @@ import {
 } from '@/services/groups/announcements/announcement-state';
 import { muteBarText } from '@/services/groups/device-store/group-mute-texts';
 import { pseudonymFromSignPubHex } from '@/services/groups/privacy/privacy-gk';
+import { distinctPseudonym } from '@/services/groups/privacy/shared-pseudonyms';
 import { useAuth } from '@/state/chats';
 import { useGroupMembers, useGroupRecovering, useMuteAllUntil } from '@/state/groups';
 import { useGroup } from './use-group';
@@ -41,7 +42,7 @@ export function useGroupConversation(conversation: Conversation) {
   return {
     ...{ groupId, isPrivate, isMember, isOwner, isRecovering, members, memberCount },
     /** The user's key and pseudonym in a private group, once they are loaded. */
-    self: signPub ? { signPub, pseudonym: pseudonymFromSignPubHex(groupId, signPub) } : undefined,
+    self: signPub ? { signPub, pseudonym: ownPseudonym(groupId, signPub) } : undefined,
     membershipText,
     muteText: isPrivate ? null : muteText,
     /** Id of an announcement that the user hasn't read yet. */
@@ -52,6 +53,9 @@ export function useGroupConversation(conversation: Conversation) {
 }
 
 export type GroupState = ReturnType<typeof useGroupConversation>;
+
+const ownPseudonym = (groupId: string, signPub: string): string =>
+  distinctPseudonym(groupId, signPub, pseudonymFromSignPubHex(groupId, signPub));
 
 type Mutes = Required<Omit<Parameters<typeof muteBarText>[0], 'now'>>;
 

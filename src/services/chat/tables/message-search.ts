@@ -3,6 +3,7 @@ import { NOBODY, receivedDid, storedMessageName } from '@/lib/received-values';
 import type { ChatMessage, MessageSearchHit, SentFile } from '@/services/chat/chat-records';
 import { mediaFrameReady, parseMedia } from '@/services/chat/codecs/media-frame';
 import { mediaItemSize } from '@/services/chat/codecs/media-items';
+import { distinctPseudonym } from '@/services/groups/privacy/shared-pseudonyms';
 import { decodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 
@@ -16,6 +17,7 @@ interface HitRow {
   id: string;
   conv_id: string;
   peer_did: string | null;
+  group_id: string | null;
   title_cache: string | null;
   body: string | null;
   search_text: string | null;
@@ -64,7 +66,7 @@ export function createMessageSearch({ dbWrite }: MessageSearchPorts) {
       const rows = await dbWrite(async () => {
         if (!isWanted()) return [];
         return db.getAllAsync<HitRow>(
-          `SELECT m.id, m.conv_id, c.peer_did, c.title_cache, m.body, m.search_text, m.ts, m.sender,
+          `SELECT m.id, m.conv_id, c.peer_did, c.group_id, c.title_cache, m.body, m.search_text, m.ts, m.sender,
              m.sender_sign_pub, m.pseudonym, m.from_me
            FROM message m JOIN conversation c ON c.id = m.conv_id
              ${isIndexed ? 'JOIN message_fts ON message_fts.rowid = m.rowid' : ''}
@@ -146,10 +148,13 @@ function hitOf(row: HitRow): MessageSearchHit {
     ts: row.ts,
     ...(sender && { sender }),
     ...(row.sender_sign_pub && { senderSignPub: row.sender_sign_pub }),
-    ...(row.pseudonym && { pseudonym: row.pseudonym }),
+    ...(row.pseudonym && { pseudonym: pseudonymIn(row, row.pseudonym) }),
     fromMe: row.from_me !== 0,
   };
 }
+
+const pseudonymIn = ({ group_id, sender_sign_pub }: HitRow, pseudonym: string): string =>
+  group_id && sender_sign_pub ? distinctPseudonym(group_id, sender_sign_pub, pseudonym) : pseudonym;
 
 function sentFileOf({ id, body, status, ts }: SentRow): SentFile | null {
   if (status === 'sending' || status === 'failed') return null;

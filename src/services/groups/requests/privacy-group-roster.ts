@@ -1,6 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { createListeners } from '@/lib/listeners';
 import type { GroupIdentity } from '@/services/crypto';
+import { noteMembers } from '@/services/groups/privacy/shared-pseudonyms';
 import { b64ToHex, bytesToB64, hexToB64 } from '@/services/store/bytes';
 import { postSignedRead } from '@/services/store/signed-request';
 import type { PrivacyGroupMember } from './group-types';
@@ -81,6 +82,10 @@ export async function getPrivacyRoster(
   const isSame = known && revision && JSON.stringify(roster) === JSON.stringify(known);
   if (isSame) return { count, members: known.members };
   remember(key, roster);
+  noteMembers(
+    groupId,
+    roster.members.map(({ signPub }) => signPub),
+  );
   return { count, members: roster.members };
 }
 
