@@ -32,6 +32,7 @@ import { refreshAccountPrefs } from '@/state/refresh-account-prefs';
 import { createAccountRuntime } from './account-runtime';
 import { createMobileRuntime } from './create-mobile-runtime';
 import { startNetDiag } from './network-diagnostics';
+import { syncNewest } from './newest-chats';
 import { watchReturn } from './watch-return';
 
 const MEETINGS_RETRY_MS = 5000;
@@ -133,7 +134,7 @@ export function startMobileRuntime(): () => void {
   startErrorUpload();
   const ends = [
     runtime.startMobileRuntime(),
-    ...(hasPushService ? [] : [lookIntoStores({ appState, hearsItself, syncOffline })]),
+    ...(hasPushService ? [] : [lookIntoStores({ appState, hearsItself, syncNewest, syncOffline })]),
     watchNetwork(({ isConnected }) => noteNetStep('phone', isConnected === false ? 'fail' : 'ok')),
   ];
   return () => {

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers());
 
 test.each([
   { relay: 'is silent', hears: false, looks: { first: [1, 0, 12], afterNews: 3 } },
-  { relay: 'delivers', hears: true, looks: { first: [0, 0, 1], afterNews: 0 } },
+  { relay: 'delivers', hears: true, looks: { first: [0, 0, 1], afterNews: 1 } },
 ])('a page in front looks into the stores while the relay $relay', async ({ hears, looks }) => {
   let tell = () => {};
   const appState = {
@@ -19,16 +19,18 @@ test.each([
       return () => {};
     },
   };
-  const syncOffline = vi.fn(async () => 0);
+  const [syncNewest, syncOffline] = [vi.fn(async () => 0), vi.fn(async () => 0)];
   const looksIn = async (minutes: number) => {
     syncOffline.mockClear();
     await vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
     return syncOffline.mock.calls.length;
   };
-  const end = lookIntoStores({ appState, hearsItself: async () => hears, syncOffline });
+  const hearsItself = async () => hears;
+  const end = lookIntoStores({ appState, hearsItself, syncNewest, syncOffline });
   expect([await looksIn(1), await looksIn(1), await looksIn(58)]).toEqual(looks.first);
-  syncOffline.mockResolvedValueOnce(1);
-  // If the first of these looks finds a message, the next one follows after a minute.
+  for (const sync of [syncNewest, syncOffline]) sync.mockResolvedValueOnce(1);
+  // If the first of these looks finds a message, the next one follows after a minute. A relay that
+  // has lost one of a newest chat may have lost others, too.
   expect(await looksIn(5)).toBe(looks.afterNews);
 
   appState.current = 'background';

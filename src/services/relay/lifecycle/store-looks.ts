@@ -17,14 +17,18 @@ interface StoreLookPorts {
   hearsItself(): Promise<boolean>;
   /** Fetches what the relay hasn't delivered. Returns the number of new messages. */
   syncOffline(): Promise<number>;
+  /** Does the same for the few chats that were used last. */
+  syncNewest(): Promise<number>;
 }
 
 /**
  * Checks now and then whether the relay still delivers, while the page is in front. If not, fetches
  * the messages from the stores. A relay that has lost its neighbours confirms everything, but
- * delivers nothing. Phones needn't look, because pushes tell them of new messages.
+ * delivers only what it is given itself. So the newest chats are fetched each time. Phones needn't
+ * look, because pushes tell them of new messages.
  */
-export function lookIntoStores({ appState, hearsItself, syncOffline }: StoreLookPorts): () => void {
+export function lookIntoStores(ports: StoreLookPorts): () => void {
+  const { appState, hearsItself, syncNewest, syncOffline } = ports;
   let inFront = new AbortController();
 
   async function lookRepeatedly(signal: AbortSignal): Promise<void> {
@@ -38,8 +42,12 @@ export function lookIntoStores({ appState, hearsItself, syncOffline }: StoreLook
     }
   }
 
-  const look = async (isFull: boolean): Promise<number> =>
-    !isFull && (await hearsItself()) ? 0 : syncOffline();
+  async function look(isFull: boolean): Promise<number> {
+    if (isFull || !(await hearsItself())) return syncOffline();
+    const missed = await syncNewest();
+    if (missed > 0) await syncOffline();
+    return missed;
+  }
 
   function follow(): void {
     inFront.abort();
