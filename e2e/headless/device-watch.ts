@@ -23,6 +23,7 @@ export function watchDevice(notify: (notice: string) => void): void {
       storeGetAccountIK,
       onRemoved: () => notify('设备已被移除'),
       onAccountRevoked: () => notify('该账号已注销'),
+      onIdentityLost: () => notify('服务器不认识你的身份'),
       // Claims that this phone is never in a call or a meeting, because the sign-out would wait for
       // its end.
       currentCallState: () => ({ phase: 'idle' }),

@@ -21,6 +21,9 @@ export const deviceRemovalDeps = createMobileDeviceRemovalBindings({
     leave(result);
     offerRemoval(did);
   },
+
+  onIdentityLost: () =>
+    tell(t('服务器不认识你的身份'), t('别人现在无法给你发消息。你的聊天记录仍在此设备上。')),
 });
 
 /** Signs out if this device was removed from its identity, or if the identity was deleted. */

@@ -154,4 +154,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Der alte Link wird ungültig, sobald der neue erstellt ist. Wer den alten kennt, kann den neuen aber erraten. Nur „{setting}“ hält diese Personen fern.',
   二维码已下载: 'QR-Code heruntergeladen',
+  服务器不认识你的身份: 'Der Server kennt deine Identität nicht',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Andere können dir gerade keine Nachrichten schicken. Deine Chats sind noch auf diesem Gerät.',
 } satisfies Catalog;

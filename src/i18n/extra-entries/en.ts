@@ -146,4 +146,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'The old link stops working as soon as the new one is created. But whoever knows the old one can guess the new one. Only “{setting}” keeps them out.',
   二维码已下载: 'QR code downloaded',
+  服务器不认识你的身份: "The server doesn't know your identity",
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    "Others can't send you messages at the moment. Your chats are still on this device.",
 } satisfies Catalog;

@@ -150,4 +150,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'El enlace anterior deja de funcionar en cuanto se crea el nuevo. Pero quien conoce el anterior puede adivinar el nuevo. Solo “{setting}” impide que entre.',
   二维码已下载: 'Código QR descargado',
+  服务器不认识你的身份: 'El servidor no conoce tu identidad',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Por ahora nadie puede enviarte mensajes. Tus chats siguen en este dispositivo.',
 } satisfies Catalog;

@@ -149,4 +149,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'L’ancien lien cesse de fonctionner dès que le nouveau est créé. Mais quiconque connaît l’ancien peut deviner le nouveau. Seule l’option « {setting} » empêche ces personnes d’entrer.',
   二维码已下载: 'QR code téléchargé',
+  服务器不认识你的身份: 'Le serveur ne connaît pas votre identité',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Pour le moment, personne ne peut vous envoyer de messages. Vos discussions sont toujours sur cet appareil.',
 } satisfies Catalog;

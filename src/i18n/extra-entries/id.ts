@@ -147,4 +147,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Tautan lama langsung tidak berlaku setelah tautan baru dibuat. Namun siapa pun yang tahu tautan lama bisa menebak yang baru. Hanya “{setting}” yang mencegah mereka masuk.',
   二维码已下载: 'Kode QR diunduh',
+  服务器不认识你的身份: 'Server tidak mengenali identitasmu',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Saat ini orang lain tidak bisa mengirimimu pesan. Chat-mu masih ada di perangkat ini.',
 } satisfies Catalog;

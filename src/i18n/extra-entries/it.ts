@@ -149,4 +149,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Il vecchio link smette di funzionare appena crei quello nuovo. Ma chi conosce il vecchio può indovinare il nuovo. Solo “{setting}” tiene fuori queste persone.',
   二维码已下载: 'QR code scaricato',
+  服务器不认识你的身份: 'Il server non conosce la tua identità',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Al momento gli altri non possono inviarti messaggi. Le tue chat sono ancora su questo dispositivo.',
 } satisfies Catalog;

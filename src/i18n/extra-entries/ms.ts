@@ -148,4 +148,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Pautan lama berhenti berfungsi sebaik sahaja pautan baharu dijana. Tetapi sesiapa yang tahu pautan lama boleh meneka yang baharu. Hanya “{setting}” menghalang mereka masuk.',
   二维码已下载: 'Kod QR dimuat turun',
+  服务器不认识你的身份: 'Pelayan tidak mengenali identiti anda',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Buat masa ini orang lain tidak boleh menghantar mesej kepada anda. Sembang anda masih ada pada peranti ini.',
 } satisfies Catalog;

@@ -149,4 +149,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'O link antigo deixa de funcionar assim que o novo é gerado. Mas quem conhece o antigo pode adivinhar o novo. Só “{setting}” impede a entrada dessas pessoas.',
   二维码已下载: 'Código QR baixado',
+  服务器不认识你的身份: 'O servidor não conhece sua identidade',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'No momento, ninguém consegue enviar mensagens para você. Suas conversas ainda estão neste aparelho.',
 } satisfies Catalog;

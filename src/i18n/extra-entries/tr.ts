@@ -146,4 +146,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Yeni bağlantı oluşturulunca eskisi hemen geçersiz olur. Ancak eskisini bilen biri yenisini tahmin edebilir. Bu kişileri yalnızca “{setting}” seçeneği dışarıda tutar.',
   二维码已下载: 'QR kod indirildi',
+  服务器不认识你的身份: 'Sunucu kimliğinizi tanımıyor',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Başkaları şu anda size mesaj gönderemiyor. Sohbetleriniz hâlâ bu cihazda.',
 } satisfies Catalog;

@@ -146,4 +146,7 @@ export default {
   '新链接生成后，旧链接将立即失效。但知道旧链接的人能推算出新链接。只有开启“{setting}”，才能把他们拦在群外。':
     'Liên kết cũ sẽ ngừng hoạt động ngay khi tạo liên kết mới. Nhưng ai biết liên kết cũ đều có thể đoán ra liên kết mới. Chỉ “{setting}” mới ngăn được họ vào nhóm.',
   二维码已下载: 'Đã tải mã QR xuống',
+  服务器不认识你的身份: 'Máy chủ không nhận ra danh tính của bạn',
+  '别人现在无法给你发消息。你的聊天记录仍在此设备上。':
+    'Hiện người khác không thể gửi tin nhắn cho bạn. Tin nhắn của bạn vẫn còn trên thiết bị này.',
 } satisfies Catalog;

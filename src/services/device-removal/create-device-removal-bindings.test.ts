@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { generateAccountIk, signGrant, verifyGrant } from '@/services/crypto';
 import { aDeviceSession, DID } from '@/services/e2ee/device-session-fixture';
 import { toHex } from '@/services/store/bytes';
@@ -14,7 +15,7 @@ function setUp() {
     authSnapshot: vi.fn(() => ({ loggedIn: true, did: DID, gen: 3 })),
     loadDeviceSession: vi.fn(async () => session),
     selfDeviceState: async () => 'evicted' as const,
-    retryPendingPublish: async () => {},
+    publishAgain: vi.fn(async () => {}),
     currentCallState: vi.fn(() => ({ phase: 'idle' })),
     conferenceState: vi.fn(() => NO_MEETING),
     subscribeCallState: () => () => {},
@@ -27,6 +28,7 @@ function setUp() {
     })),
     onRemoved: () => {},
     onAccountRevoked: () => {},
+    onIdentityLost: vi.fn(),
   };
   const binding = { did: DID, deviceId: session.deviceId, gen: 3 };
   return { app, binding, ports: createDeviceRemovalBindings(app) };
@@ -62,6 +64,24 @@ test('an identity counts as revoked when the key that let this device in says so
   }
   app.storeGetAccountIK.mockRejectedValueOnce(new Error('offline'));
   expect(await ports.accountRevoked(binding)).toBe(false);
+});
+
+test.each([
+  ['lost an identity that can’t be registered again', 'ERR_NOT_REGISTERED_AGAIN', '', 1],
+  ['ended the identity', 'ERR_NOT_REGISTERED_AGAIN', 'key', 0],
+  ['failed for a moment', 'ERR_SERVER', '', 0],
+])('when the server has %s, the user is told as often as necessary', async (...row) => {
+  const [, code, accountIkPub, notices] = row;
+  const { app, binding, ports } = setUp();
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  log.mockClear();
+  app.publishAgain.mockRejectedValue(new CodedError(code));
+  app.storeGetAccountIK.mockResolvedValue({ accountIkPub, valid: false });
+  for (const checks of [1, 2]) {
+    ports.retryPublish(binding);
+    await vi.waitFor(() => expect(log).toHaveBeenCalledTimes(checks));
+  }
+  expect(app.onIdentityLost).toHaveBeenCalledTimes(notices);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { type Did, didHex } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import type { Grant } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { SelfDeviceState } from '@/services/e2ee/device-standing';
@@ -10,11 +10,17 @@ export type DeviceBinding = IdentityBinding;
 
 const LIVE_CONNECTIONS = ['connecting', 'connected', 'reconnecting'];
 
-interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'> {
+/** Tell the user what has happened to this device or its identity. */
+export interface DeviceNotices extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'> {
+  /** The server has lost the identity, and this device can't register it again. */
+  onIdentityLost(): void;
+}
+
+interface Collaborators extends DeviceNotices {
   authSnapshot(): { loggedIn: boolean; did: Did; gen: number };
   loadDeviceSession(): Promise<DeviceSession | null>;
   selfDeviceState(session: DeviceSession): Promise<SelfDeviceState>;
-  retryPendingPublish(session: DeviceSession): Promise<void>;
+  publishAgain(session: DeviceSession): Promise<void>;
   currentCallState(): { phase: string };
   conferenceState(): { meetingId: string; seededFromInvite: boolean; conn: string };
   subscribeCallState(listener: () => void): () => void;
@@ -29,6 +35,9 @@ interface Collaborators extends Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccoun
  * out if it doesn't.
  */
 export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPorts {
+  /** The lost identities that the user was told about since the start of the app. */
+  const toldLost = new Set<Did>();
+
   /**
    * Returns this phone's keys if the given identity is still in use, and the phone still the given
    * device. Otherwise returns null.
@@ -42,9 +51,35 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
     return isSame ? session : null;
   }
 
-  async function retryPublish(binding: DeviceBinding): Promise<void> {
+  async function publishAgain(binding: DeviceBinding): Promise<void> {
     const session = await sessionOf(binding);
-    if (session) await app.retryPendingPublish(session);
+    try {
+      if (session) await app.publishAgain(session);
+    } catch (error) {
+      if (hasCode(error, 'ERR_NOT_REGISTERED_AGAIN')) await tellIfLost(binding);
+      throw error;
+    }
+  }
+
+  /**
+   * Tells the user if the server doesn't know the identity. It does know an identity that was
+   * deleted, or that was registered again on another device. During a call this waits for the next
+   * check.
+   */
+  async function tellIfLost(binding: DeviceBinding): Promise<void> {
+    const { did } = binding;
+    if (toldLost.has(did)) return;
+    const { accountIkPub } = await app.storeGetAccountIK(did);
+    if (accountIkPub !== '' || inCall() || !(await sessionOf(binding)) || toldLost.has(did)) return;
+    toldLost.add(did);
+    app.onIdentityLost();
+  }
+
+  function inCall(): boolean {
+    const { phase } = app.currentCallState();
+    const { meetingId, seededFromInvite, conn } = app.conferenceState();
+    const isInMeeting = meetingId && !seededFromInvite && LIVE_CONNECTIONS.includes(conn);
+    return (phase !== 'idle' && phase !== 'ended') || Boolean(isInMeeting);
   }
 
   return {
@@ -64,14 +99,9 @@ export function createDeviceRemovalBindings(app: Collaborators): DeviceRemovalPo
     // Publishes the keys with which others write to this phone, if an earlier attempt has failed or
     // the server has lost them. If this fails, `device-removal-watch` tries again at its next check.
     retryPublish: (binding) =>
-      void retryPublish(binding).catch(logFailure('[device-removal] device keys not published:')),
+      void publishAgain(binding).catch(logFailure('[device-removal] device keys not published:')),
 
-    inCall() {
-      const { phase } = app.currentCallState();
-      const { meetingId, seededFromInvite, conn } = app.conferenceState();
-      const isInMeeting = meetingId && !seededFromInvite && LIVE_CONNECTIONS.includes(conn);
-      return (phase !== 'idle' && phase !== 'ended') || Boolean(isInMeeting);
-    },
+    inCall,
 
     subscribeCall(listener) {
       const ends = [app.subscribeCallState(listener), app.subscribeConference(listener)];

@@ -1,15 +1,12 @@
 import { currentCallState, subscribeCallState } from '@/services/call/device-store/call-store';
 import { conferenceState, subscribeConference } from '@/services/conference/conference-store';
 import { verifyGrant } from '@/services/crypto';
-import {
-  loadDeviceSession,
-  retryPendingPublish,
-  selfDeviceState,
-} from '@/services/e2ee/device-session';
+import { loadDeviceSession, publishAgain, selfDeviceState } from '@/services/e2ee/device-session';
 import { storeGetAccountIK } from '@/services/store/account-calls';
 import { authSnapshot, signOutRemovedDevice } from '@/state/chats';
 import {
   createDeviceRemovalBindings,
+  type DeviceNotices,
   type DeviceRemovalPorts,
 } from './create-device-removal-bindings';
 
@@ -17,12 +14,10 @@ import {
  * Lets the app find out whether this device was removed from the identity. The caller's `notices`
  * tell the user what happened.
  */
-export const createMobileDeviceRemovalBindings = (
-  notices: Pick<DeviceRemovalPorts, 'onRemoved' | 'onAccountRevoked'>,
-): DeviceRemovalPorts =>
+export const createMobileDeviceRemovalBindings = (notices: DeviceNotices): DeviceRemovalPorts =>
   createDeviceRemovalBindings({
     ...{ authSnapshot, signOutRemovedDevice },
-    ...{ loadDeviceSession, selfDeviceState, retryPendingPublish, verifyGrant, storeGetAccountIK },
+    ...{ loadDeviceSession, selfDeviceState, publishAgain, verifyGrant, storeGetAccountIK },
     ...{ currentCallState, subscribeCallState, conferenceState, subscribeConference },
     ...notices,
   });

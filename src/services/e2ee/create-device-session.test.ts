@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
 import type { RegistrationBody } from '@/services/store/account-calls';
 import { hexToB64 } from '@/services/store/bytes';
 import { type DeviceSession, sessionAuthorizes } from './create-device-session';
@@ -290,7 +291,7 @@ describe('the standing of this device', () => {
       state: 'evicted',
       devices: (session: DeviceSession) => [listed({ ...session, deviceId: 'ee'.repeat(16) })],
     },
-    { state: 'unknown', devices: () => [] },
+    { state: 'pending', devices: () => [] },
   ])('$state', async ({ state, devices }) => {
     const { device, storeListDevices } = setUp();
     const session = aDeviceSession();
@@ -307,8 +308,9 @@ describe('the standing of this device', () => {
   });
 
   test('pending, while or until it is published', async () => {
-    const { device, storePublishDevice } = setUp();
+    const { device, storePublishDevice, storeListDevices } = setUp();
     const session = aDeviceSession();
+    storeListDevices.mockResolvedValue([listed(aDeviceSession())]);
     let answer = () => {};
     storePublishDevice.mockReturnValueOnce(
       new Promise((resolve) => {
@@ -320,25 +322,31 @@ describe('the standing of this device', () => {
     answer();
     await publishing;
     expect(await asked).toBe('pending');
-    expect(await device.selfDeviceState(session)).toBe('unknown');
+    expect(await device.selfDeviceState(session)).toBe('evicted');
 
     storePublishDevice.mockRejectedValue(clockRejection());
     await device.publishDevice(session, {});
     expect(await device.selfDeviceState(session)).toBe('pending');
   });
 
-  test('pending, when the server has lost the identity, which is then registered again', async () => {
+  test('a lost identity is registered again, and it is known when that can’t succeed', async () => {
     const { device, storeRegisterDID } = setUp();
     const session = aDeviceSession();
     const signedPrekey = { id: 1, pub: 'first', sig: 'first' };
     const registration = { accountIkPub: 'key', firstDevice: { signedPrekey } } as RegistrationBody;
+    const impossible = { code: 'ERR_NOT_REGISTERED_AGAIN' };
+    await expect(device.publishAgain(session)).rejects.toMatchObject(impossible);
     await device.keepRegistration(session.deviceId, registration);
-    expect(await device.selfDeviceState(session)).toBe('pending');
-    await device.retryPendingPublish(session);
+    await device.publishAgain(session);
     const present = { id: 1, pub: hexToB64(session.spkPub), sig: hexToB64(session.spkSig) };
     expect(storeRegisterDID.mock.calls).toEqual([
       [DID, { accountIkPub: 'key', firstDevice: { signedPrekey: present } }],
     ]);
+
+    storeRegisterDID.mockRejectedValueOnce(new CodedError('ERR_TIMEOUT'));
+    await expect(device.publishAgain(session)).rejects.toMatchObject({ code: 'ERR_TIMEOUT' });
+    storeRegisterDID.mockRejectedValueOnce(new CodedError('ERR_BAD_PROOF'));
+    await expect(device.publishAgain(session)).rejects.toMatchObject(impossible);
   });
 });
 

@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { CodedError, logFailure, messageOf, nothingIfDamaged } from '@/lib/errors';
+import { isPassing } from '@/services/http/refusals';
 import type { RegistrationBody } from '@/services/store/account-calls';
 import { hexToB64, u64BE, utf8 } from '@/services/store/bytes';
 import type { DeviceSession } from './device-record';
@@ -80,7 +81,7 @@ export function createDevicePublish(
     (await ports.kvGet(pendingKey(deviceId))) as object | null;
 
   /** Publishes the device's keys again if that failed before. Returns whether it had failed. */
-  async function publishPending(session: DeviceSession): Promise<boolean> {
+  async function retryPendingPublish(session: DeviceSession): Promise<boolean> {
     const device = await pendingPublish(session.deviceId).catch(() => null);
     if (!device) return false;
     console.log('[device] 重试设备发布…');
@@ -88,13 +89,11 @@ export function createDevicePublish(
     return true;
   }
 
-  const registrationFrom = async (deviceId: string) =>
-    (await ports.kvGet(registrationKey(deviceId))) as RegistrationBody | null;
-
   return {
     tracking,
     pendingPublish,
     publishDevice,
+    retryPendingPublish,
 
     /**
      * Keeps the request with which this device has registered its identity. The server may lose the
@@ -105,17 +104,19 @@ export function createDevicePublish(
         .kvSet(registrationKey(deviceId), body)
         .catch(logFailure('[device] registration not kept:')),
 
-    hasRegistered: async (deviceId: string): Promise<boolean> =>
-      Boolean(await registrationFrom(deviceId)),
-
     /**
      * Call this if the server doesn't have this device's keys. Publishes them if that failed before.
-     * Otherwise the server has lost the identity, and is sent its registration again.
+     * Otherwise the server has lost the identity, and is sent its registration again. Rejects with
+     * "ERR_NOT_REGISTERED_AGAIN" if the server refuses that, or if this device hasn't kept the
+     * registration: another attempt wouldn't help.
      */
-    async retryPendingPublish(session: DeviceSession): Promise<void> {
-      if (await publishPending(session)) return;
-      const registration = await registrationFrom(session.deviceId);
-      if (!registration) return;
+    async publishAgain(session: DeviceSession): Promise<void> {
+      if (await retryPendingPublish(session)) return;
+      const key = registrationKey(session.deviceId);
+      const registration = (await ports
+        .kvGet(key)
+        .catch(nothingIfDamaged)) as RegistrationBody | null;
+      if (!registration) throw notRegisteredAgain('no registration kept');
       const { firstDevice } = registration;
       // The device may have replaced its signed prekey since then.
       const signedPrekey = {
@@ -123,7 +124,11 @@ export function createDevicePublish(
         ...{ pub: hexToB64(session.spkPub), sig: hexToB64(session.spkSig) },
       };
       const device = { ...firstDevice, signedPrekey };
-      await ports.storeRegisterDID(session.did, { ...registration, firstDevice: device });
+      await ports
+        .storeRegisterDID(session.did, { ...registration, firstDevice: device })
+        .catch((error) => {
+          throw isPassing(error) ? error : notRegisteredAgain(messageOf(error));
+        });
       console.log('[device] identity registered again');
     },
 
@@ -140,7 +145,7 @@ export function createDevicePublish(
           ...proofNow(session, 'quenda:login:v1'),
         });
         void maybeRotateSpk(session);
-        void publishPending(session);
+        void retryPendingPublish(session);
       } catch {
         // A failure doesn't matter, because the next sign-in tells the store again that the device
         // is in use.
@@ -148,3 +153,5 @@ export function createDevicePublish(
     },
   };
 }
+
+const notRegisteredAgain = (why: string) => new CodedError('ERR_NOT_REGISTERED_AGAIN', why);

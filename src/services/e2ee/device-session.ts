@@ -37,6 +37,7 @@ export const {
   publishDevice,
   keepRegistration,
   retryPendingPublish,
+  publishAgain,
   refreshDeviceActive,
   topUpOpksIfNeeded,
   replenishOpks,

@@ -13,7 +13,8 @@ export interface ListedDevice {
 /**
  * "revoked": the server's list of the identity's devices marks this device as revoked. "evicted":
  * the server has removed it from the list. "pending": it isn't in the list, but its keys may not
- * have been published yet, or the server has lost the whole identity. "unknown": the server didn't answer, or its answer isn't conclusive.
+ * have been published yet, or the server has lost the whole identity. "unknown": the server didn't
+ * answer, or its answer isn't conclusive.
  */
 export type SelfDeviceState = 'registered' | 'revoked' | 'pending' | 'evicted' | 'unknown';
 
@@ -21,8 +22,6 @@ interface StandingPorts {
   storeListDevices(did: Did): Promise<ListedDevice[]>;
   /** The device's public keys, if they still have to be published on the server. Otherwise null. */
   pendingPublish(deviceId: string): Promise<object | null>;
-  /** Whether the device can register its identity again. */
-  hasRegistered(deviceId: string): Promise<boolean>;
 }
 
 /**
@@ -31,7 +30,7 @@ interface StandingPorts {
  */
 export async function deviceStanding(
   { did, deviceId }: DeviceSession,
-  { storeListDevices, pendingPublish, hasRegistered }: StandingPorts,
+  { storeListDevices, pendingPublish }: StandingPorts,
   tracking: PublishTracking,
 ): Promise<SelfDeviceState> {
   const changes = tracking.changes();
@@ -47,8 +46,7 @@ export async function deviceStanding(
     if ((await pendingPublish(deviceId)) || mayBeMissing()) return 'pending';
     // A device is only evicted to make room for another one. So an empty list means that the store
     // has lost its data, or that it is the wrong store.
-    if (devices.length > 0) return 'evicted';
-    return (await hasRegistered(deviceId)) ? 'pending' : 'unknown';
+    return devices.length > 0 ? 'evicted' : 'pending';
   } catch {
     return 'unknown';
   }

@@ -87,7 +87,7 @@ function setUp() {
     bindSenders: vi.fn(),
     unbindSenders: vi.fn(),
     prewarmRelays: vi.fn(),
-    retryPendingPublish: nothing,
+    retryPendingPublish: async () => false,
     requestDeviceCheck: vi.fn(nothing),
     replaceOpksOnce: nothing,
     topUpOpksIfNeeded: nothing,
