@@ -282,6 +282,15 @@ test('of calls that others cause, only so many are kept, and none without an end
   expect(disk.entries).toContainEqual(expect.objectContaining({ context: contextOf() }));
 });
 
+test('a call that rings can be answered, however many others are reported meanwhile', async () => {
+  const { track, receive, participate } = await setUp();
+  await track(contextOf({ callerDid: BEN, participant: false }));
+  for (let n = 0; n < 200; n += 1) {
+    await receive(CEM, told({ meetingId: `${n}`.padStart(22, 'a'), callerDid: CEM }));
+  }
+  await expect(participate(MEETING)).resolves.toBeUndefined();
+});
+
 test('a call that rings again after a restart is not asked about', async () => {
   const { track, recover, flush } = await setUp([
     { context: contextOf(), pendingSend: false, sendAfter: 0 },

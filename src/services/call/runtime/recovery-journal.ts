@@ -41,12 +41,18 @@ export function createRecoveryJournal(ports: RecoveryJournalPorts) {
     isSaved = true;
   }
 
-  /** Adds a call. If there are too many, forgets one whose end is already told, or else the oldest. */
+  /**
+   * Adds a call. If there are too many, forgets one whose end is already told, or else the oldest
+   * that has ended, because a call that isn't stored can't be answered.
+   */
   function put(entry: CallRecoveryEntry): void {
     entries.set(entry.context.meetingId, entry);
     const ofOthers = [...entries.values()].filter(({ context }) => !context.participant);
     if (ofOthers.length <= MOST_OF_OTHERS) return;
-    const left = ofOthers.find(({ settledAt }) => settledAt !== undefined) ?? ofOthers[0];
+    const left =
+      ofOthers.find(({ settledAt }) => settledAt !== undefined) ??
+      ofOthers.find(({ observation }) => observation) ??
+      ofOthers[0];
     entries.delete(left?.context.meetingId ?? '');
   }
 
