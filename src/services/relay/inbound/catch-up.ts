@@ -9,7 +9,11 @@ import { RETRY_BASE_MS, RETRY_MAX_MS } from './protocol-policy';
  */
 const FIRST_MS = 1000;
 
-/** The first pause after a pull that hasn't fetched all messages. */
+/**
+ * The pause after a pull that hasn't fetched all messages. It doesn't grow, because messages that
+ * have already arrived stay hidden until the missing one comes. If the store always has more, its
+ * limit in `background-lane` ends the next pulls at once.
+ */
 const UNFINISHED_MS = 10_000;
 
 /**
@@ -19,9 +23,6 @@ const UNFINISHED_MS = 10_000;
  */
 const MAX_PULLS = 60;
 const MAX_COMPLETE = 6;
-
-/** Whether a pull has fetched all that the store has. If it is cut off, the store has more. */
-type Outcome = 'complete' | 'cut off' | 'failed';
 
 interface CatchUpPorts {
   /**
@@ -46,14 +47,19 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
 
   async function run(peer: Did): Promise<void> {
     await sleep(FIRST_MS, new AbortController().signal);
-    const times: Record<Outcome, number> = { complete: 0, 'cut off': 0, failed: 0 };
+    let complete = 0;
     for (let pulls = 0; pulls < MAX_PULLS && (await isWaiting(peer)); pulls += 1) {
-      const outcome = await outcomeOf(pull(peer));
-      times[outcome] += 1;
-      if (times.complete === MAX_COMPLETE || !(await isWaiting(peer))) return;
+      const isComplete = await pull(peer).catch(
+        logFailure('[relay-service] missing messages not pulled, trying again soon:'),
+      );
+      if (isComplete) complete += 1;
+      if (complete === MAX_COMPLETE || !(await isWaiting(peer))) return;
       const alarm = new AbortController();
       running.set(peer, alarm);
-      await sleep(pauseAfter(outcome, times[outcome]), alarm.signal);
+      const ms = isComplete
+        ? growingPause(complete - 1, RETRY_BASE_MS, RETRY_MAX_MS)
+        : UNFINISHED_MS;
+      await sleep(ms, alarm.signal);
     }
   }
 
@@ -65,22 +71,4 @@ export function createCatchUp({ isWaiting, pull, sleep = wait }: CatchUpPorts) {
       .catch(logFailure('[relay-service] 补拉缺口中止:'))
       .finally(() => running.delete(peer));
   };
-}
-
-const outcomeOf = (pulling: Promise<boolean>): Promise<Outcome> =>
-  pulling.then(
-    (isComplete) => (isComplete ? 'complete' : 'cut off'),
-    (error) => {
-      logFailure('[relay-service] missing messages not pulled, trying again soon:')(error);
-      return 'failed';
-    },
-  );
-
-function pauseAfter(outcome: Outcome, times: number): number {
-  // This pause doesn't grow, because messages that have already arrived stay hidden until the
-  // missing one comes.
-  if (outcome === 'failed') return UNFINISHED_MS;
-  // A store that always has more is asked up to a thousand times by each pull.
-  const firstMs = outcome === 'cut off' ? UNFINISHED_MS : RETRY_BASE_MS;
-  return growingPause(times - 1, firstMs, RETRY_MAX_MS);
 }

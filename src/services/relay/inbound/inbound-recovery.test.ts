@@ -177,14 +177,3 @@ test('what is missing is pulled until nothing waits any more, soon after an outa
   await expect.poll(() => answers).toEqual([]);
   expect(sleeps).toEqual([1000, 15_000, 30_000, ...Array.from({ length: 8 }, () => 10_000)]);
 });
-
-test('a store that always has more is asked less and less often', async () => {
-  const sleeps: number[] = [];
-  const catchUp = createCatchUp({
-    isWaiting: async () => sleeps.length < 9,
-    pull: async () => false,
-    sleep: async (ms) => void sleeps.push(ms / 1000),
-  });
-  catchUp(PEER);
-  await expect.poll(() => sleeps).toEqual([1, 10, 20, 40, 80, 160, 320, 600, 600]);
-});
