@@ -1,4 +1,6 @@
 import type { Did } from '@/lib/did';
+import { CodedError } from '@/lib/errors';
+import { createListReader } from '@/lib/list-reader';
 import type { GroupKind } from '@/services/groups/keys/group-key-chain';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
 import { postSignedRead, postStore, requireSession } from '@/services/store/signed-request';
@@ -11,7 +13,7 @@ import { proofNow, roleFromWire, wireRole } from './group-wire';
 // The requests in this file read and change the list of all groups of an identity, normal and
 // private. The identity's own store keeps it, and the identity's devices find their groups by it.
 
-const MOST_PAGES = 100;
+const readPages = createListReader(() => new CodedError('ERR_INCOMPLETE_GROUP_LIST'));
 
 interface MyGroup {
   ownerDid: Did;
@@ -93,12 +95,11 @@ interface IndexPage {
   nextCursor: string;
 }
 
+/** Rejects if a page is missing, because groups missing in the list would be deleted. */
 export async function readIndexPages(ownerDid: Did): Promise<Partial<IndexPage>[]> {
   const session = await requireSession();
   const baseUrl = await resolveStoreForDid(ownerDid);
-  const pages: Partial<IndexPage>[] = [];
-  let cursor = '';
-  do {
+  return readPages(ownerDid, async (cursor) => {
     const page = await postSignedRead<IndexPage>(
       'myGroup.list',
       baseUrl,
@@ -109,10 +110,8 @@ export async function readIndexPages(ownerDid: Did): Promise<Partial<IndexPage>[
         ...proofNow(session, (time) => groupCanon.myList(ownerDid, time)),
       }),
     );
-    pages.push(page);
-    cursor = page.nextCursor ?? '';
-  } while (cursor && pages.length < MOST_PAGES);
-  return pages;
+    return { entries: [page], nextCursor: page.nextCursor };
+  });
 }
 
 /** Fetches the identity's list of groups from its store, without the private ones. */
