@@ -13,7 +13,6 @@ export const {
   restoreContactsFromStore,
   refreshAfterContactChange,
   refreshContactsFromStore,
-  refreshWhoMayReach,
   refreshBeforeRefusal,
   loadWhoMayWrite,
 } = createContactsSync({

@@ -111,17 +111,12 @@ export function createContactsSync(ports: ContactsSyncPorts) {
     await restoreContactsFromStore(did, blocked, isStillCurrent);
   }
 
-  /**
-   * Reloads the contacts and privacy settings. Call this before refusing somebody whom another
-   * device may have just allowed.
-   */
   async function refreshWhoMayReach(did: Did): Promise<void> {
     await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
   }
 
   return {
     restoreContactsFromStore,
-    refreshWhoMayReach,
     refreshContactsFromStore: (did: Did): Promise<void> => restoreContactsFromStore(did),
 
     /**

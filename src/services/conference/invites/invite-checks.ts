@@ -21,8 +21,8 @@ export interface InviteCheckPorts {
   conference: Pick<typeof ConferenceStore, 'conferenceState'>;
   isBlocked(did: Did): boolean;
   subscribeContacts(listener: () => void): () => void;
-  /** Whether the user's settings allow this person to call. */
-  mayCall(account: Did, did: Did): Promise<boolean>;
+  /** Whether the user's settings allow one of these people to call. */
+  mayCall(account: Did, ...callers: readonly Did[]): Promise<boolean>;
   isMyGroup(groupId: string): boolean;
   isPrivateGroup(groupId: string, account: Did): Promise<boolean>;
   /** Whether the user was added to this group without being asked. */
@@ -68,14 +68,15 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
   }
 
   /**
-   * Whether the invite may ring because the user is a member of its group. If the user was added to
-   * the group without being asked, the group's owner must also be allowed to call.
+   * Whether the invite may ring, because the inviter may call or the user is a member of its group.
+   * If the user was added to the group without being asked, the group's owner must also be allowed
+   * to call.
    */
-  async function mayGroupCall({ originGroupId, account }: Arrival): Promise<boolean> {
-    if (!ports.isMyGroup(originGroupId)) return false;
+  async function mayInvite({ originGroupId, inviterDid, account }: Arrival): Promise<boolean> {
+    if (!ports.isMyGroup(originGroupId)) return ports.mayCall(account, inviterDid);
     if (!(await ports.isUnaskedGroup(account, originGroupId))) return true;
-    const owner = ports.getGroupMembers(originGroupId).find(({ role }) => role === 'owner');
-    return owner !== undefined && (await ports.mayCall(account, owner.memberRef));
+    const owners = ports.getGroupMembers(originGroupId).filter(({ role }) => role === 'owner');
+    return ports.mayCall(account, inviterDid, ...owners.map(({ memberRef }) => memberRef));
   }
 
   /**
@@ -130,7 +131,7 @@ export function createInviteChecks(state: PendingInviteState, ports: InviteCheck
       if (ports.isBlocked(inviterDid)) {
         return { reason: 'inviter-blocked', removesNotification: true };
       }
-      if (!(await mayGroupCall(arrival)) && !(await ports.mayCall(account, inviterDid))) {
+      if (!(await mayInvite(arrival))) {
         return { reason: 'inviter-may-not-call', removesNotification: true };
       }
       // Nobody is invited to their own meeting. As its host, this device would tell the group in the
