@@ -188,3 +188,12 @@ test('keys, and the wish for them, go to whoever looks after them', async () => 
   expect(await reader.process(await giveKey(ben, 5))).toEqual({ held: 5 });
   expect(await reader.process(await giveKey(ben, 1))).toBe('done');
 });
+
+test('whoever writes with a false key is given the right one', async () => {
+  const { texts, write, draw, reader, keys } = await setUp();
+  await draw(2);
+  const message = await write(ben, 'with the key that follows from the first', 2);
+  expect(await reader.process(message)).toBe('done');
+  const request = { gid: expect.any(String), signPubHex: hexOf(ben) };
+  expect([texts, keys.answerPrivacyKeyReq.mock.calls]).toEqual([[], [[message, request, true]]]);
+});

@@ -218,12 +218,18 @@ export function createPrivacyIntake(ports: PrivacyIntakePorts) {
       async (_, keyEpoch, opens) => {
         const { did } = session;
         const known = await keysToTry(did, groupId, keyEpoch);
-        if (!(await isKeyUnconfirmed(did, groupId, keyEpoch))) return known[0] ?? null;
-        // If no key fits, this device may only have false ones, which members have sent. The
-        // message itself may be fine.
-        const key = known.find(opens);
         const { sender } = readHead(message, groupId);
         const isOwn = sender === bytesToHex(identity.sign.publicKey);
+        const key = known.find(opens);
+        if (!(await isKeyUnconfirmed(did, groupId, keyEpoch))) {
+          // The sender has a false key, perhaps from the only member who was online when they asked
+          // for one. Giving them the right one makes them send the text again.
+          const request = { gid: groupId, signPubHex: sender };
+          if (known.length > 0 && !key && !isOwn) keys.answerPrivacyKeyReq(message, request, true);
+          return known[0] ?? null;
+        }
+        // If no key fits, this device may only have false ones, which members have sent. The
+        // message itself may be fine.
         if (isOwn) return key ?? null;
         // Members who send keys are only known by the first half of their signing key.
         const author = sender.slice(0, 32);
