@@ -17,5 +17,7 @@ test.each([
 test('one item keeps its shape, and more than nine stay away', () => {
   expect(albumLayout(1, { w: 116, h: 58 }).cells).toEqual([{ x: 0, y: 0, w: 232, h: 116 }]);
   expect(albumLayout(1).height).toBe(170);
+  // The caption below a tall picture has room for its words.
+  expect(albumLayout(1, { w: 100, h: 1000 }).cells).toEqual([{ x: 0, y: 0, w: 140, h: 260 }]);
   expect(albumLayout(12)).toEqual(albumLayout(9));
 });

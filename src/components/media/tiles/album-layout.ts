@@ -4,6 +4,8 @@ import { mediaPreviewSize } from './media-preview-size';
 
 export const ALBUM_WIDTH = 232;
 export const ALBUM_GAP = 2;
+/** The least width of a single item. It always has a caption, whose words need this much room. */
+const LEAST_WITH_CAPTION = 140;
 
 interface Cell {
   x: number;
@@ -28,7 +30,7 @@ export function albumLayout(count: number, first?: Pick<MediaItem, 'w' | 'h'>): 
   const shown = Math.min(ALBUM_MAX, Math.max(1, Math.floor(count)));
   if (shown === 1) {
     const { width, height } = mediaPreviewSize(first?.w, first?.h, ALBUM_WIDTH, 170);
-    return { cells: [{ x: 0, y: 0, w: width, h: height }], height };
+    return { cells: [{ x: 0, y: 0, w: Math.max(LEAST_WITH_CAPTION, width), h: height }], height };
   }
   if (shown === 2) return grid(2, 2, HALF, 150);
   if (shown === 3) {
