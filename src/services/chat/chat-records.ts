@@ -140,8 +140,6 @@ export interface ChatMessage {
    * It waits until the store is known to have the message, because a relay may have lost it.
    */
   covered?: 'delivered' | 'read' | undefined;
-  /** Whether a relay has lost the own message, so that it was sent a second time. */
-  sentAgain?: boolean;
   /** The progress of the upload, from 0 to 0.99. */
   progress?: number;
 }

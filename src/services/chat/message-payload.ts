@@ -15,7 +15,6 @@ const READERS = {
   mediaUri: readText,
   mediaSendSeq: (value) => (isSequenceNumber(value) ? value : undefined),
   covered: (value) => (value === 'delivered' || value === 'read' ? value : undefined),
-  sentAgain: (value) => value === true || undefined,
   meeting: receivedMeeting,
   call: receivedCall,
   editedAt: (value) => (isTime(value) ? value : undefined),

@@ -32,7 +32,8 @@ function setUp(messages: ChatMessage[], lost: number[]) {
   };
 }
 
-test('a lost text is sent again once, as it stands now, unless it was deleted', async () => {
+test('a lost text is sent again as it stands now, less and less often, unless it was deleted', async () => {
+  vi.useFakeTimers();
   const messages = [own(1), own(2), own(3, { status: 'delivered' })];
   const [lost, deleted] = messages;
   const { state, find, send, repair } = setUp(messages, [1, 2]);
@@ -53,8 +54,13 @@ test('a lost text is sent again once, as it stands now, unless it was deleted', 
   expect(send).toHaveBeenLastCalledWith(
     ...([PEER, 'edited', expect.objectContaining({ order: lost?.order })] as const),
   );
-  // The last search showed that the second attempt was in vain, too.
-  expect(find).toHaveBeenCalledTimes(3);
+  for (let second = 0; second < 3600; second += 1) {
+    vi.advanceTimersByTime(1000);
+    await repair();
+  }
+  vi.useRealTimers();
+  expect(send.mock.calls.length).toBeGreaterThan(5);
+  expect(find.mock.calls.length).toBeLessThan(15);
 });
 
 test('texts are looked for once, and only if nobody has confirmed them for some time', async () => {
@@ -75,4 +81,14 @@ test('texts are looked for once, and only if nobody has confirmed them for some 
   for (const _ of [1, 2]) await repair();
   vi.useRealTimers();
   expect(lookedFor()).toEqual([[2, 3], [6]]);
+});
+
+test('a store that has never shown a device its own messages is not taken for one that lost them', async () => {
+  const isOlder = { ts: Date.now() - 60_000 };
+  const { repair, lookedFor } = setUp(
+    [own(1, isOlder), own(2, { status: 'read', order: { l: 2, c: 0, dev: 'the tablet', seq: 2 } })],
+    [1],
+  );
+  await repair();
+  expect(lookedFor()).toEqual([]);
 });

@@ -2,6 +2,7 @@ import type { MessageState } from '@/core/message-state';
 import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import { logFailure } from '@/lib/errors';
+import { createGrowingRests } from '@/lib/growing-rests';
 import type {
   ChatMessage,
   Conversation,
@@ -17,6 +18,13 @@ import type { MessageSender } from './text-delivery';
  * A text without any receipt is looked for between these ages. Before, its receipt may be on its way.
  */
 const LOOKED_FOR_MS = { from: 10_000, to: 24 * 3_600_000 };
+/**
+ * The shortest and the longest pause before the same text is looked for and sent again once more. A
+ * relay that loses texts may lose the repeated ones, too, until it is repaired. But a server that
+ * denies to have a text must not make this phone send it all the time.
+ */
+const FIRST_REST_MS = 10_000;
+const LONGEST_REST_MS = 24 * 3_600_000;
 
 /**
  * Returns those of this device's texts that a relay has accepted and lost. Fails if the store that
@@ -39,12 +47,9 @@ interface LostTextPorts extends MessageChangePorts {
 /** Sends texts again that a relay has accepted and lost. */
 export function createLostTexts(state: MessageState, ports: LostTextPorts) {
   const changeMessage = createMessageChanges(state, ports);
-  /**
-   * What is known about texts that were looked for. "asked": their store hasn't answered yet.
-   * "missing": the store lacks the text although it was sent again. It isn't sent a third time,
-   * because a server could otherwise make this phone send it for ever.
-   */
-  const fates = new Map<MessageRowId, 'asked' | 'stored' | 'missing'>();
+  /** Texts that were looked for. "asked": their store hasn't answered yet. */
+  const fates = new Map<MessageRowId, 'asked' | 'stored'>();
+  const repeated = createGrowingRests<MessageRowId>(FIRST_REST_MS, LONGEST_REST_MS);
 
   /**
    * Sends a lost text once more. It keeps its number and its place, so that nobody sees it twice if
@@ -58,9 +63,9 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
     trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
     const text = kind === 'privacy' ? sourceTextOf(message) : message.text;
     await send(groupId ?? did, text, { order, keepOrder: async () => {} });
+    repeated.beginRest(id);
     // Earlier receipts don't count, because the text hadn't arrived.
-    const change = { sentAgain: true, covered: undefined };
-    changeMessage(conversation.id, id, (sent) => ({ ...sent, ...change }));
+    changeMessage(conversation.id, id, (sent) => ({ ...sent, covered: undefined }));
   }
 
   /** Sends those of the texts again that their store lacks. */
@@ -70,9 +75,8 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
     if (!find) throw new Error('the relay service is not running');
     const orders = texts.map(({ order }) => order);
     const lost = new Set(await find(conversation, orders));
-    for (const { id, order, sentAgain } of texts) {
+    for (const { id, order } of texts) {
       if (!lost.has(order)) fates.set(id, 'stored');
-      else if (sentAgain) fates.set(id, 'missing');
       if (owner !== state.ownerDid || fates.get(id) !== 'asked') continue;
       // The message as it is now, unless it was deleted.
       const message = messageById(conversationById(state, conversation.id), id);
@@ -90,7 +94,9 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
      * the store doesn't answer.
      */
     async repairLost(conversation: Conversation): Promise<void> {
-      const texts = doubtfulIn(conversation).filter(({ id }) => !fates.has(id));
+      const texts = doubtfulIn(conversation).filter(
+        ({ id }) => !fates.has(id) && repeated.restLeftMs(id) === 0,
+      );
       if (texts.length === 0) return;
       for (const { id } of texts) fates.set(id, 'asked');
       try {
@@ -104,19 +110,26 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
 
 /**
  * Returns the own texts that may be lost: those that a receipt only covers, and recent ones that
- * nobody has confirmed, although a later message was, or for some time.
+ * nobody has confirmed, although a later message was, or for some time. The latter only if another
+ * message of the same device has arrived: it shows whether the store lets a device see its own.
  */
 function doubtfulIn({ messages }: Conversation): OrderedText[] {
   const now = serverTimeNow();
-  const newest = messages.findLastIndex(isConfirmed);
-  return messages.filter(
-    (message, index): message is OrderedText =>
-      message.status === 'sent' &&
-      message.order !== undefined &&
-      (message.covered !== undefined ||
-        (message.ts > now - LOOKED_FOR_MS.to &&
-          (index < newest || message.ts < now - LOOKED_FOR_MS.from))),
+  const newestOf = new Map(
+    messages.flatMap((each, index) =>
+      isConfirmed(each) ? [[each.order?.dev, index] as const] : [],
+    ),
   );
+  return messages.filter((message, index): message is OrderedText => {
+    if (message.status !== 'sent' || !message.order) return false;
+    const newest = newestOf.get(message.order.dev);
+    return (
+      message.covered !== undefined ||
+      (newest !== undefined &&
+        message.ts > now - LOOKED_FOR_MS.to &&
+        (index < newest || message.ts < now - LOOKED_FOR_MS.from))
+    );
+  });
 }
 
 /** Whether a receipt shows that this own message has certainly arrived. */
