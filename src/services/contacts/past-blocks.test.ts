@@ -32,8 +32,11 @@ test.each([
 ])('each device hides what came during a block, with a clock that is $clock', async (row) => {
   const { shared, newDevice } = setUp({ other: 'setting' }, row.skewMs);
   const [phone, tablet] = [newDevice(), newDevice()];
-  // The request to end the block is repeated after a lost answer.
-  for (const _ of [1, 2]) await phone.notePastBlock(ME, ANN, BLOCK.from, phone.endOfBlock());
+  // The request to end the block is repeated after a lost answer. The second time, the phone's clock
+  // was an hour ahead when the user lifted the block.
+  for (const aheadMs of [0, 60 * MINUTE]) {
+    await phone.notePastBlock(ME, ANN, BLOCK.from, phone.endOfBlock() + aheadMs);
+  }
   await phone.notePastBlock(ME, BEN, 0, phone.endOfBlock());
   expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: BLOCK.from }] });
 

@@ -36,7 +36,17 @@ interface PastBlocksPorts
 export function createPastBlocks(ports: PastBlocksPorts) {
   let held: { owner: DidHex; blocks: PastBlock[] } = { owner: '', blocks: [] };
 
+  /**
+   * The end of a block that the user lifts now, by the clocks of the stores. It lies a little in the
+   * past: this phone knows the stores' time only roughly, and what was written after the block must
+   * not be hidden.
+   */
+  const endOfBlock = (): number =>
+    ports.serverTimeNow() - (ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS);
+
   return {
+    endOfBlock,
+
     async loadPastBlocks(owner: Did): Promise<void> {
       const body = didHex(owner);
       if (held.owner !== body) held = { owner: body, blocks: [] };
@@ -49,21 +59,14 @@ export function createPastBlocks(ports: PastBlocksPorts) {
     },
 
     /**
-     * The end of a block that the user lifts now, by the clocks of the stores. It lies a little in
-     * the past: this phone knows the stores' time only roughly, and what was written after the block
-     * must not be hidden.
-     */
-    endOfBlock: (): number =>
-      ports.serverTimeNow() - (ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS),
-
-    /**
      * Call this before the store forgets the block. `from` is the time at which it began. If the
      * store doesn't name that, it is 0: the block isn't noted then, because it would hide everything
-     * that was written before it, too.
+     * that was written before it, too. `until` may still lie in the future, if the phone's clock was
+     * hours ahead when the user lifted the block.
      */
     async notePastBlock(owner: Did, peer: Did, from: number, until: number): Promise<void> {
       if (from === 0) return;
-      const past = { did: didHex(peer), from, until };
+      const past = { did: didHex(peer), from, until: Math.min(until, endOfBlock()) };
       const isOther = ({ did, from: other }: PastBlock) => did !== past.did || other !== from;
       await ports
         .updateAccountSettings(owner, ({ blob, canEncrypt }) => {
