@@ -1,8 +1,8 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import { inParallel } from '@/lib/in-parallel';
-import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { deviceSince } from '@/services/groups/device-store/group-visible-from';
 import type {
@@ -68,7 +68,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     refreshGroupState,
     removeEmptyConversation: index.removeEmptyConversation,
   });
-  const syncs = createSharedRuns<void>();
+  /** A running sync may have read the identity's list of groups before a new one was added. */
+  const syncAfresh = createFreshRuns<void>();
   /** The user's identities whose list of groups couldn't be read from the server. */
   const unread = new Set<Did>();
   const withoutContacts = new Set<Did>();
@@ -161,12 +162,9 @@ export function createSocialRestore(ports: SocialRestorePorts) {
 
   async function syncGroupsFromIndex(did: Did): Promise<void> {
     const task = { did, isCurrent: () => isDeviceOf(did) };
-    // A sync that is already running may have read the identity's list of groups before a new one
-    // was added, so another sync has to follow.
-    await syncs.get(did)?.catch(() => {});
-    await syncs
-      .run(did, () => syncGroups(task))
-      .catch(readLater(task, '[group-index] 群索引同步失败(稍后重试):'));
+    await syncAfresh(did, () => syncGroups(task)).catch(
+      readLater(task, '[group-index] 群索引同步失败(稍后重试):'),
+    );
   }
 
   return {

@@ -1,6 +1,6 @@
 import { hasCode, logFailure } from '@/lib/errors';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import { limitTime } from '@/lib/limit-time';
-import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -61,22 +61,10 @@ const LOOK_MS = 3000;
  */
 export function createRefusedTexts(ports: RefusedTextsPorts) {
   const { account, requireVoice, findMissing, isStored } = ports;
-  const questions = createSharedRuns<void>();
-  const next = createSharedRuns<void>();
-
-  /**
-   * Asks the store whether this user may write in the group. If a question is already running, the
-   * store is asked again afterwards, once for all texts that were sent meanwhile.
-   */
-  const askAfresh = (groupId: string): Promise<void> =>
-    next.run(groupId, async () => {
-      await questions.get(groupId)?.catch(() => {});
-      next.forget(groupId);
-      return questions.run(groupId, () => requireVoice(groupId));
-    });
+  const askAfresh = createFreshRuns<void>();
 
   async function ask(session: DeviceSession, groupId: string, text: MessageOrder): Promise<void> {
-    await askAfresh(groupId).catch(async (error) => {
+    await askAfresh(groupId, () => requireVoice(groupId)).catch(async (error) => {
       if (!isRefusal(error)) throw error;
       const missing = await findMissing(session, groupId, [text]);
       if (missing.length > 0) throw error;

@@ -1,8 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { logFailure } from '@/lib/errors';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import { createGrowingRests } from '@/lib/growing-rests';
-import { createKeyedQueue } from '@/lib/keyed-queue';
-import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -37,9 +36,8 @@ interface TextRepeatsPorts extends Pick<GroupFlowPorts, 'account' | 'chats'> {
  */
 export function createTextRepeats(ports: TextRepeatsPorts) {
   const { account, chats, repeatText, repeatPrivacyText } = ports;
-  const inTurn = createKeyedQueue();
-  /** The groups' runs that haven't begun yet. */
-  const waiting = createSharedRuns<void>();
+  /** A run may look at a group's keys before the next one is replaced, so that one more is due. */
+  const runAfresh = createFreshRuns<void>();
   /** The groups whose texts were sent again, and can't be sent once more yet. */
   const { restLeftMs, beginRest } = createGrowingRests<string>(FIRST_REST_MS, LONGEST_REST_MS);
 
@@ -99,15 +97,9 @@ export function createTextRepeats(ports: TextRepeatsPorts) {
   return async function repeatLostTexts(groupId: string): Promise<void> {
     const session = account.session();
     if (!session) return;
-    const name = `${session.did}/${groupId}`;
-    const begin = () => {
-      // This run may look at the keys before the next one is replaced, which then needs its own run.
-      waiting.forget(name);
-      return repeat(session, groupId);
-    };
-    await waiting
-      .run(name, () => inTurn(name, begin))
-      .catch(logFailure('[group] lost texts not sent again:', { group: groupId.slice(0, 8) }));
+    await runAfresh(`${session.did}/${groupId}`, () => repeat(session, groupId)).catch(
+      logFailure('[group] lost texts not sent again:', { group: groupId.slice(0, 8) }),
+    );
   };
 }
 
