@@ -12,9 +12,10 @@ export const BACKGROUND_SLOTS_PER_HOST = 3;
 const SILENT_MS = 30_000;
 
 /**
- * How much a store's lists may cost together while none of them comes to its end. A page with a single entry costs 1,
- * one with three a third, and so on down to a tenth, so that real lists, which may have tens of
- * thousands of entries, are read at once, also from servers that send only a few on each page.
+ * How much a store's lists may cost together while none of them comes to its end. A page with a
+ * single entry costs 1, one with three a third, and so on down to a tenth, so that real lists, which
+ * may have tens of thousands of entries, are read at once, also from servers that send only a few on
+ * each page.
  */
 const MOST_COST = 600;
 const LONG_PAGE = 10;
