@@ -92,7 +92,9 @@ test.for(['normal', 'private'] as const)(
     const tablet = await joinAgain(startPhone, `dan-${kind}`);
     await expect.poll(() => tablet.phone.myGroups(), SLOW).toHaveLength(1);
     await eve.phone.write(group, 'hello both');
-    await expect.poll(() => textsIn(tablet, group), SLOW).toEqual(['hello both']);
+    // The tablet may also show texts from the last seconds before its sign-in.
+    const newest = async () => (await textsIn(tablet, group)).at(-1);
+    await expect.poll(newest, SLOW).toBe('hello both');
 
     const texts = ['hello both'];
     for (const number of [1, 2, 3]) {
