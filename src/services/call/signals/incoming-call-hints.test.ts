@@ -33,10 +33,10 @@ test('what was pressed before the hint counts for it, and is carried out once', 
   expect(offer('1')).toBe(true);
   expect(hints.snapshot()[0]?.action?.kind).toBe('accept');
 
-  expect(hints.redeemPressFor(CALL, same)?.kind).toBe('accept');
-  expect(hints.redeemPressFor(CALL, same)).toBeNull();
+  expect(hints.redeemMatchingAction(CALL, same)?.kind).toBe('accept');
+  expect(hints.redeemMatchingAction(CALL, same)).toBeNull();
   expect(hints.peekMatchingAction('1', same)?.redeemed).toBe(true);
-  expect(hints.takePressFor(CALL, same)?.kind).toBe('accept');
+  expect(hints.takeMatchingAction(CALL, same)?.kind).toBe('accept');
   expect(hints.peekMatchingAction('1', same)).toBeNull();
 });
 

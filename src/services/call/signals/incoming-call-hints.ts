@@ -185,7 +185,10 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     pressFor,
 
     /** The same as `pressFor`, but only once, so that the app doesn't react twice. */
-    redeemPressFor(call: ArrivedCall, same: SameCall): (BannerPress & { ref: string }) | null {
+    redeemMatchingAction(
+      call: ArrivedCall,
+      same: SameCall,
+    ): (BannerPress & { ref: string }) | null {
       const found = pressFor(call, same);
       if (!found || found.redeemed) return null;
       const { ref, ...press } = found;
@@ -194,7 +197,7 @@ export function createIncomingCallHints({ now = serverTimeNow }: { now?(): numbe
     },
 
     /** The same as `pressFor`, and forgets the press. */
-    takePressFor(call: ArrivedCall, same: SameCall): BannerPress | null {
+    takeMatchingAction(call: ArrivedCall, same: SameCall): BannerPress | null {
       const found = pressFor(call, same);
       if (!found) return null;
       const { ref, ...press } = found;

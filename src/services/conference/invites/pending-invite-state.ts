@@ -43,7 +43,7 @@ export interface AnsweredElsewhere {
 }
 
 export interface PendingInvitePorts {
-  hints: Pick<IncomingCallHints, 'pressFor' | 'takePressFor'>;
+  hints: Pick<IncomingCallHints, 'pressFor' | 'takeMatchingAction'>;
   groupNameOf(groupId: string): string | undefined;
   sameCallRef: typeof sameCallRef;
   answers: Pick<typeof MeetingAnswers, 'answeredOnOtherDevice' | 'forgetMeetingAnswerBefore'>;
@@ -93,7 +93,7 @@ export function createPendingInviteState(ports: PendingInvitePorts) {
   });
   /** The button that the user pressed in the invite's notification. `takePress` also forgets it. */
   const peekPress = (invited: Invited) => hints.pressFor(callOf(invited), sameCallRef);
-  const takePress = (invited: Invited) => hints.takePressFor(callOf(invited), sameCallRef);
+  const takePress = (invited: Invited) => hints.takeMatchingAction(callOf(invited), sameCallRef);
 
   /** Removes the notification that a push has shown for the meeting. */
   function withdrawPlaceholder(meetingId: string): void {

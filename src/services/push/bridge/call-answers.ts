@@ -138,7 +138,7 @@ export function createCallAnswers({
      */
     redeemAnswer(meetingId: string): boolean {
       const call = arrivedCall(meetingId);
-      const press = call && incomingCallHints.redeemPressFor(call, sameCallRef);
+      const press = call && incomingCallHints.redeemMatchingAction(call, sameCallRef);
       if (!press) return false;
       const { kind, ref, at } = press;
       const ageMs = serverTimeNow() - at;
