@@ -41,7 +41,7 @@ function setUp(picture = anyPicture()) {
 }
 
 const leftovers = () =>
-  fileSystem.list(fileSystem.cacheFolder).filter((name) => name.startsWith('image-download'));
+  fileSystem.list(fileSystem.cacheFolder).filter((name) => /^(mdl|image-download)-/.test(name));
 
 test('a picture is fetched once for all who ask, though the server is busy, and is there afterwards', async () => {
   const { resolveImageUri, invalidateImage, ref, isPicture } = setUp();

@@ -1,15 +1,10 @@
-import { serverTimeNow } from '@/core/server-clock';
-import { fileSystem } from '@/platform/storage/file-system';
 import { VIDEO_DOWNLOAD_IDLE_TIMEOUT_MS as IDLE_MS } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
-import { withTemporaryFile } from '@/services/media/objects/temporary-file';
-import { transferRequests } from '@/services/media/transfer/transfer-requests';
+import { downloadCiphertext } from '@/services/media/objects/media-io';
 
 export const imageCancelled = () => new Error('ERR_IMAGE_CANCELLED');
 
-/**
- * Which error a failed picture download gets, by the code of the error from `downloadTransferFile`.
- */
+/** Which error a failed picture download gets, by the code of the error from `downloadCiphertext`. */
 const FAILURES: Record<string, (status?: number) => Error> = {
   ERR_CANCELLED: imageCancelled,
   ERR_TIMEOUT: () =>
@@ -20,25 +15,11 @@ const FAILURES: Record<string, (status?: number) => Error> = {
     new ServiceError('ERR_IMAGE_SIZE', 'Image ciphertext size does not match reference'),
 };
 
-let count = 0;
-
 /**
  * Downloads an encrypted picture. Small pictures load without asking the user, so a sender may
  * state too small a size. That is why a file of another size isn't read into memory.
  */
-export async function downloadImageCiphertext(
-  url: string,
-  expectedBytes: number,
-  onProgress: (progress: number) => void,
-  signal: AbortSignal,
-): Promise<Uint8Array> {
-  const file = `${fileSystem.cacheFolder}image-download-${serverTimeNow()}-${count++}.bin`;
-  return withTemporaryFile(file, '[image-download] cleanup_failed', async () => {
-    await transferRequests
-      .downloadTransferFile(url, expectedBytes, onProgress, { file: () => file }, signal)
-      .catch((error) => {
-        throw FAILURES[error?.code]?.(error.status) ?? error;
-      });
-    return fileSystem.readAsync(file);
+export const downloadImageCiphertext: typeof downloadCiphertext = (...request) =>
+  downloadCiphertext(...request).catch((error) => {
+    throw FAILURES[error?.code]?.(error.status) ?? error;
   });
-}

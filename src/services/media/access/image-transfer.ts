@@ -60,10 +60,13 @@ export function createImageTransfer({ presignMedia }: ImageTransferPorts) {
       if (signal.aborted) throw imageCancelled();
       return result;
     }
-    const report = (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress));
+    const options = {
+      signal,
+      onProgress: (progress: number) => onProgress(Math.min(MOST_PROGRESS, progress)),
+    };
     const download = async () => {
       const url = await step(presignMedia(mediaKey(sha256), 'get'));
-      return downloadImageCiphertext(url, size + SEAL_BYTES, report, signal);
+      return downloadImageCiphertext(url, size + SEAL_BYTES, options);
     };
     // The download is repeated after network errors. Otherwise a failed preview would stay grey
     // until the chat is opened again.

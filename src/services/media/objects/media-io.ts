@@ -18,32 +18,20 @@ let files = 0;
 const newFile = (kind: 'mup' | 'mdl'): string =>
   `${fileSystem.cacheFolder}${kind}-${serverTimeNow()}-${files++}.bin`;
 
-export interface UploadOptions {
+export interface ObjectOptions {
   /** Called with a number from 0 to 1. */
   onProgress?: ((done: number) => void) | undefined;
   signal?: AbortSignal | undefined;
-  /** The id under which the progress is logged. Without it, only failures are logged. */
-  id?: string | undefined;
 }
 
 export async function uploadCiphertext(
   url: string,
   bytes: Uint8Array,
-  { onProgress, signal, id }: UploadOptions = {},
+  { onProgress, signal }: ObjectOptions = {},
 ): Promise<void> {
   const begun = serverTimeNow();
-  const ms = () => serverTimeNow() - begun;
-  const log = (event: string, fields: object) => {
-    if (id) console.info(`[media.video] ${event}`, { id, ...fields });
-  };
-
-  let tenths = -1;
   const report = (sent: number, total: number) => {
-    if (total <= 0) return;
-    onProgress?.(Math.min(1, sent / total));
-    const reached = Math.floor((sent * 10) / total);
-    if (reached !== tenths) log('upload_progress', { sent, total, ms: ms() });
-    tenths = reached;
+    if (total > 0) onProgress?.(Math.min(1, sent / total));
   };
 
   const file = newFile('mup');
@@ -51,18 +39,17 @@ export async function uploadCiphertext(
     assertTransferActive(signal);
     await withTemporaryFile(file, '[media] upload_cleanup_failed', async () => {
       fileSystem.write(file, bytes);
-      log('upload_start', { bytes: bytes.length, temporaryWriteMs: ms() });
       const options = { method: 'PUT', onProgress: onProgress && report } as const;
       const transfer = fileSystem.upload(file, url, options);
       const cancel = () => void transfer.cancel();
       signal?.addEventListener('abort', cancel, { once: true });
-      const status = await success(transfer, 'UPLOAD', 'media 上传').finally(() =>
+      await requireSuccess(transfer, 'media 上传').finally(() =>
         signal?.removeEventListener('abort', cancel),
       );
-      log('upload_ok', { status, ms: ms() });
     });
   } catch (error) {
-    console.warn('[media] upload_failed', { id, bytes: bytes.length, ms: ms(), error });
+    const ms = serverTimeNow() - begun;
+    console.warn('[media] upload_failed', { bytes: bytes.length, ms, error });
     throw error;
   }
 }
@@ -71,12 +58,15 @@ export async function uploadCiphertext(
  * Downloads an encrypted object. Fails if it doesn't have exactly the expected size, or if the
  * server stops sending.
  */
-export async function downloadCiphertext(url: string, expectedBytes: number): Promise<Uint8Array> {
+export async function downloadCiphertext(
+  url: string,
+  expectedBytes: number,
+  { onProgress = () => {}, signal = new AbortController().signal }: ObjectOptions = {},
+): Promise<Uint8Array> {
   const file = newFile('mdl');
-  const { signal } = new AbortController();
   return withTemporaryFile(file, '[media] download_cleanup_failed', async () => {
     await transferRequests
-      .downloadTransferFile(url, expectedBytes, () => {}, { file: () => file }, signal)
+      .downloadTransferFile(url, expectedBytes, onProgress, { file: () => file }, signal)
       .catch((error) => {
         throw hasCode(error, 'ERR_DOWNLOAD') ? refusal('DOWNLOAD', 'media 下载', error) : error;
       });
@@ -86,17 +76,12 @@ export async function downloadCiphertext(url: string, expectedBytes: number): Pr
 
 /** Uploads a file without encryption, for pictures that everybody may see. */
 export async function uploadFileRaw(url: string, file: string): Promise<void> {
-  await success(fileSystem.upload(file, url, { method: 'PUT' }), 'UPLOAD', '头像上传');
+  await requireSuccess(fileSystem.upload(file, url, { method: 'PUT' }), '头像上传');
 }
 
-async function success(
-  { response }: Transfer,
-  kind: 'UPLOAD' | 'DOWNLOAD',
-  what: string,
-): Promise<number> {
+async function requireSuccess({ response }: Transfer, what: string): Promise<void> {
   const status = (await response)?.status;
-  if (status && status >= 200 && status < 300) return status;
-  throw refusal(kind, what, { status });
+  if (!status || status < 200 || status > 299) throw refusal('UPLOAD', what, { status });
 }
 
 const refusal = (kind: 'UPLOAD' | 'DOWNLOAD', what: string, { status }: { status?: number }) =>

@@ -33,7 +33,7 @@ test('sealed bytes go out and come back, and leave no file behind', async () => 
   const bytes = Uint8Array.from({ length: 3000 }, (_, index) => index * 7);
   const progress = vi.fn();
   await Promise.all([
-    uploadCiphertext(`${base}/204`, bytes, { onProgress: progress, id: 'video' }),
+    uploadCiphertext(`${base}/204`, bytes, { onProgress: progress }),
     uploadCiphertext(`${base}/200`, bytes),
   ]);
   expect(progress).toHaveBeenLastCalledWith(1);

@@ -3,12 +3,12 @@ import { sealLargeMedia } from '@/services/crypto/media';
 import { startTransferNetwork } from '@/services/media/transfer/transfer-network';
 import { bytesToB64 } from '@/services/store/bytes';
 import { mediaKey, presignMedia } from './media-gateway';
-import { type UploadOptions, uploadCiphertext } from './media-io';
+import { type ObjectOptions, uploadCiphertext } from './media-io';
 
 /** Encrypts and uploads bytes as one object. Only the returned reference can decrypt it. */
 export async function uploadSealed(
   bytes: Uint8Array,
-  options: UploadOptions = {},
+  options: ObjectOptions = {},
 ): Promise<FrameMediaRef> {
   const { ciphertext, ref } = await sealLargeMedia(bytes);
   const { ck, nonce, sha256, size } = ref;
