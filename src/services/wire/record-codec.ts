@@ -1,7 +1,8 @@
 /**
  * Codecs for Protocol Buffers records, made from a table of their fields:
  *
- *     const hlc = recordCodec<Hlc>({ physicalTime: int64(1), logicalCounter: uint(2) });
+ *     const hlc = recordCodec({ physicalTime: int64(1), logicalCounter: uint(2) });
+ *     type Hlc = RecordOf<typeof hlc>;
  *
  * Fields are written in the order of the table. Empty bytes and texts, 0 and false aren't written,
  * and a reader fills them in. A field in `optional` stays undefined instead. Unknown fields are
@@ -25,18 +26,25 @@ interface Field<T> {
 
 type Fields<T> = { [Name in keyof T]-?: Field<T[Name]> };
 
+/** The record with these fields. Those that may be undefined can be left out. */
+type Sparse<T> = Partial<T> & {
+  [Name in keyof T as undefined extends T[Name] ? never : Name]: T[Name];
+};
+
 export interface RecordCodec<T> {
   encode(record: T): Uint8Array;
   decode(bytes: Uint8Array): T;
   read(reader: Reader): T;
 }
 
-export function recordCodec<T extends object>(fields: Fields<T>): RecordCodec<T> {
+export type RecordOf<Codec> = Codec extends RecordCodec<infer T> ? T : never;
+
+export function recordCodec<T extends object>(fields: Fields<T>): RecordCodec<Sparse<T>> {
   const names = Object.keys(fields) as (keyof T)[];
   const readable = names.filter((name) => !fields[name].writeOnly);
   const nameOf = new Map(readable.map((name) => [fields[name].number, name]));
 
-  function read(reader: Reader): T {
+  function read(reader: Reader): Sparse<T> {
     const record: Partial<T> = {};
     for (const name of names) {
       const absent = fields[name].absent();
@@ -48,13 +56,13 @@ export function recordCodec<T extends object>(fields: Fields<T>): RecordCodec<T>
       if (name === undefined) reader.skip(type);
       else record[name] = fields[name].read(reader, record[name]);
     }
-    return record as T;
+    return record as Sparse<T>;
   }
 
   return {
     read,
     decode: (bytes) => read(new Reader(bytes)),
-    encode(record) {
+    encode(record: Partial<T>) {
       const writer = new Writer();
       for (const name of names) {
         const { number, isDefault, write } = fields[name];
