@@ -22,13 +22,13 @@ test.each([
   ['audio/aac; rate=1', 'm4a'],
   ['constructor', 'm4a'],
 ])('a voice note of type %s is decrypted into a .%s file', async (mime, extension) => {
-  const { sent, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
+  const { sent, download, prepareVoicePlaybackUri } = setUp();
   const file = await prepareVoicePlaybackUri(SELF, sent, mime, () => true);
   expect(file?.endsWith(`/mvoi-${sent.sha256.slice(0, 24)}.${extension}`)).toBe(true);
   expect(fileSystem.read(file ?? '')).toEqual(SOUND);
-  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBe(file);
   await removeMediaFiles(SELF);
-  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBeNull();
+  expect(await prepareVoicePlaybackUri(SELF, sent, mime, () => true)).toBe(file);
+  expect(download).toHaveBeenCalledTimes(2);
 });
 
 test('after a start a voice note plays from where it lies, unless it is only half there', async () => {
@@ -43,9 +43,11 @@ test('after a start a voice note plays from where it lies, unless it is only hal
 });
 
 test('what was given up or changed on the way is not kept', async () => {
-  const { sent, download, peekVoicePlaybackUri, prepareVoicePlaybackUri } = setUp();
+  const { sent, download, prepareVoicePlaybackUri } = setUp();
   expect(await prepareVoicePlaybackUri(SELF, sent, '', () => false)).toBeNull();
   download.mockResolvedValue(new Uint8Array(40));
-  await expect(prepareVoicePlaybackUri(SELF, sent, '', () => true)).rejects.toThrow();
-  expect(peekVoicePlaybackUri(SELF, sent.sha256)).toBeNull();
+  for (const times of [1, 2]) {
+    await expect(prepareVoicePlaybackUri(SELF, sent, '', () => true)).rejects.toThrow();
+    expect(download).toHaveBeenCalledTimes(times);
+  }
 });

@@ -5,7 +5,6 @@ import type { FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { openLargeMedia } from '@/services/crypto/media';
 import { b64ToBytes } from '@/services/store/bytes';
 import { whileCopied } from './copies-under-way';
-import { readableImageUri } from './media-reader';
 import { checkMediaSize } from './media-size';
 import { mediaKey, presignMedia } from './objects/media-gateway';
 import { downloadCiphertext } from './objects/media-io';
@@ -18,22 +17,9 @@ interface VoicePlaybackPorts {
   download(url: string, expectedBytes: number): Promise<Uint8Array>;
 }
 
-/** Downloads and decrypts voice notes, and remembers their files. */
+/** Downloads and decrypts voice notes. */
 export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
-  /**
-   * The files of the voice notes that were prepared so far, by the identity's folder and the
-   * digest.
-   */
-  const files = new Map<string, string>();
-
   return {
-    peekVoicePlaybackUri(owner: Did, sha256 = ''): string | null {
-      const file = files.get(voiceNoteFolder(owner) + sha256);
-      // Checks that the voice note's file still exists, because the system may have deleted it.
-      // `readableImageUri` works for any file.
-      return file ? readableImageUri(file) : null;
-    },
-
     /**
      * Returns a file with the decrypted voice note, and downloads it if necessary. Returns null if
      * the note was never uploaded or is no longer wanted.
@@ -46,14 +32,10 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
     ): Promise<string | null> {
       const { sha256, ck, nonce, size } = note;
       if (!sha256) return null;
-      const folder = voiceNoteFolder(owner);
       if (!checkMediaSize(size).ok) throw new CodedError('MEDIA_TOO_LARGE');
       const file = voiceNoteFile(owner, sha256, mime);
       // The size is checked because a file that was written only in part is shorter.
-      if (isDigest(sha256) && isComplete(file, size)) {
-        files.set(folder + sha256, file);
-        return file;
-      }
+      if (isDigest(sha256) && isComplete(file, size)) return file;
       const fetchNote = async (): Promise<string | null> => {
         const url = await presign(sha256);
         if (!isCurrent()) return null;
@@ -64,18 +46,16 @@ export function createVoicePlayback({ presign, download }: VoicePlaybackPorts) {
         // into `sha256`, which is part of the file's name.
         const sound = await openLargeMedia(ciphertext, ref, { consume: true });
 
-        fileSystem.makeFolder(folder);
+        fileSystem.makeFolder(voiceNoteFolder(owner));
         await fileSystem.writeAsync(file, sound);
-        if (!isCurrent()) return null;
-        files.set(folder + sha256, file);
-        return file;
+        return isCurrent() ? file : null;
       };
       return whileCopied(owner, note, fetchNote());
     },
   };
 }
 
-export const { peekVoicePlaybackUri, prepareVoicePlaybackUri } = createVoicePlayback({
+export const { prepareVoicePlaybackUri } = createVoicePlayback({
   presign: (sha256) => presignMedia(mediaKey(sha256), 'get'),
   download: downloadCiphertext,
 });

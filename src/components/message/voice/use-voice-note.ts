@@ -7,7 +7,7 @@ import type { MessageRowId } from '@/services/chat/chat-records';
 import type { MediaFrame } from '@/services/chat/codecs/media-frame';
 import { readableLocalVideo } from '@/services/media/local-video';
 import { createVoiceNote } from '@/services/media/voice-note';
-import { peekVoicePlaybackUri, prepareVoicePlaybackUri } from '@/services/media/voice-playback';
+import { prepareVoicePlaybackUri } from '@/services/media/voice-playback';
 import { currentIdentity } from '@/state/accounts';
 import { VoiceNotes } from './voice-notes-of-screen';
 
@@ -17,9 +17,8 @@ export function useVoiceNote(id: MessageRowId, { ref, mime }: MediaFrame, localU
   const lasting = useLasting({
     async find(isCurrent: () => boolean): Promise<string | null> {
       const own = localUri && readableLocalVideo(localUri);
-      const owner = currentIdentity() ?? NOBODY;
-      const known = own || peekVoicePlaybackUri(owner, ref?.sha256);
-      return known || !ref ? known : prepareVoicePlaybackUri(owner, ref, mime, isCurrent);
+      if (own || !ref) return own || null;
+      return prepareVoicePlaybackUri(currentIdentity() ?? NOBODY, ref, mime, isCurrent);
     },
   });
   const [note] = useState(
