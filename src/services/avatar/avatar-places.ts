@@ -21,9 +21,3 @@ export const seenAvatarFolder = (account: DidHex): string =>
 /** The file for a picture that is downloaded while `avatar-display-cache` has no open database. */
 export const looseAvatarFile = (key: AvatarRef): string =>
   `${fileSystem.cacheFolder}avatar-${key.replace(/[^A-Za-z0-9]/g, '_')}`;
-
-/** Whether the file exists and isn't empty. */
-export function isUsableFile(uri: string): boolean {
-  const found = fileSystem.info(uri);
-  return found !== null && !found.isDirectory && found.size > 0;
-}

@@ -3,10 +3,10 @@ import { pictureSize } from '@/lib/picture-size';
 import { wait } from '@/lib/wait';
 import { primitives } from '@/platform/primitives';
 import { fileSystem, type Transfer } from '@/platform/storage/file-system';
+import { readableImageUri } from '@/services/media/media-reader';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
 import { smallerPicture } from '@/services/media/smaller-picture';
 import { bytesToHex, concatU8, utf8 } from '@/services/store/bytes';
-import { isUsableFile } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 import { AVATAR_SIDE_MAX } from './draw-avatar';
 
@@ -102,7 +102,7 @@ export function createAvatarDownload({ loadImage, presignMedia }: AvatarDownload
       if (!status || status < 200 || status > 299) {
         throw new CodedError(`ERR_AVATAR_HTTP_${status ?? 'cancelled'}`);
       }
-      if (!isUsableFile(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
+      if (!readableImageUri(temporary)) throw new CodedError('ERR_AVATAR_EMPTY');
       isLarge = await checkAvatar(temporary, key);
     };
 

@@ -2,13 +2,8 @@ import type { DidHex } from '@/lib/did';
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { wait } from '@/lib/wait';
 import { fileSystem } from '@/platform/storage/file-system';
-import {
-  avatarId,
-  isUsableFile,
-  looseAvatarFile,
-  ownAvatarFolder,
-  seenAvatarFolder,
-} from './avatar-places';
+import { readableImageUri } from '@/services/media/media-reader';
+import { avatarId, looseAvatarFile, ownAvatarFolder, seenAvatarFolder } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 import { type AvatarDownload, checkWanted, removeIfFalse } from './create-avatar-download';
 
@@ -47,13 +42,13 @@ export function createAvatarFiles(ports: AvatarFilesPorts) {
 
   function readAvatarFile(account: DidHex, key: AvatarRef): string | null {
     const file = avatarFileUri(account, key);
-    return file && isUsableFile(file) ? file : null;
+    return file && readableImageUri(file);
   }
 
   async function prepare(account: DidHex, key: AvatarRef, signal: AbortSignal): Promise<string> {
     const file = avatarFileUri(account, key);
     if (!file) throw new CodedError('ERR_AVATAR_KEY');
-    if (isUsableFile(file)) return file;
+    if (readableImageUri(file)) return file;
     fileSystem.makeFolder(seenAvatarFolder(account));
     if (await adopt(file, account, key, signal)) return file;
     const refusal = refusals.get(file);
@@ -90,9 +85,8 @@ export function createAvatarFiles(ports: AvatarFilesPorts) {
   ): Promise<boolean> {
     const own = ownAvatarFolder(account) + avatarHash(key);
     for (const source of [peekAvatarUri(key), own, looseAvatarFile(key)]) {
-      if (!source) continue;
       try {
-        if (!isUsableFile(source)) continue;
+        if (!source || !readableImageUri(source)) continue;
         await copyAvatar(source, file, key, signal);
         return true;
       } catch (error) {

@@ -1,9 +1,10 @@
 import type { Did, DidHex } from '@/lib/did';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { fileSystem } from '@/platform/storage/file-system';
+import { readableImageUri } from '@/services/media/media-reader';
 import { withTemporaryFile } from '@/services/media/objects/temporary-file';
 import type { StringStore } from '@/state/mobile-preferences';
-import { avatarId, isUsableFile, ownAvatarFolder } from './avatar-places';
+import { avatarId, ownAvatarFolder } from './avatar-places';
 import { type AvatarRef, avatarHash } from './avatar-ref';
 
 interface AvatarLocalCachePorts extends Pick<StringStore, 'getString' | 'setString' | 'remove'> {
@@ -21,11 +22,6 @@ export function createAvatarLocalCache({
   serverTimeNow,
 }: AvatarLocalCachePorts) {
   const inTurn = createKeyedQueue();
-  /**
-   * Counts the calls of `forgetLastOwnAvatar` for each identity, so that a `rememberOwnAvatar` that
-   * began earlier can't undo them.
-   */
-  const forgotten = new Map<DidHex, number>();
 
   function fileOf(did: Did | DidHex, key: AvatarRef): string | null {
     const [owner, hash] = [avatarId(did), avatarHash(key)];
@@ -34,14 +30,12 @@ export function createAvatarLocalCache({
 
   function readOwnAvatar(did: Did | DidHex, key: AvatarRef): string | null {
     const file = fileOf(did, key);
-    return file && isUsableFile(file) ? file : null;
+    return file && readableImageUri(file);
   }
 
   async function forgetLastOwnAvatar(did: DidHex): Promise<void> {
     const owner = avatarId(did);
-    if (!owner) return;
-    forgotten.set(owner, (forgotten.get(owner) ?? 0) + 1);
-    await inTurn(owner, () => remove(keyOf(owner)));
+    if (owner) await inTurn(owner, () => remove(keyOf(owner)));
   }
 
   return {
@@ -59,7 +53,7 @@ export function createAvatarLocalCache({
       // save it at the same time.
       return inTurn(owner, async () => {
         // The file is named after its content, so an existing one is the same picture.
-        if (isUsableFile(file)) return file;
+        if (readableImageUri(file)) return file;
 
         fileSystem.makeFolder(ownAvatarFolder(owner));
         const temporary = `${file}.tmp-${serverTimeNow()}`;
@@ -74,10 +68,7 @@ export function createAvatarLocalCache({
     async rememberOwnAvatar(did: Did | DidHex, key: AvatarRef): Promise<void> {
       const owner = avatarId(did);
       if (!owner || !readOwnAvatar(did, key)) return;
-      const begun = forgotten.get(owner);
-      await inTurn(owner, async () => {
-        if (forgotten.get(owner) === begun) await setString(keyOf(owner), key);
-      });
+      await inTurn(owner, () => setString(keyOf(owner), key));
     },
 
     async readLastOwnAvatar(did: DidHex): Promise<{ key: AvatarRef; uri: string } | null> {
