@@ -56,7 +56,7 @@ test.each([
   [31, '', '收到本端不认识的呼叫类型 message_type=31,已忽略(可能是上游新增)'],
   [RINGING, '1001', 'message_type=20 的载荷缺 meetingId 或长度不对(0B,应为 16B),已丢弃'],
   [RINGING, '0a0101', 'message_type=20 的载荷缺 meetingId 或长度不对(1B,应为 16B),已丢弃'],
-  [RINGING, '0a', 'message_type=20 载荷解析失败(input ends too early),已丢弃'],
+  [RINGING, '0a', 'message_type=20 载荷解析失败(premature EOF),已丢弃'],
   [HANGUP, '0a', 'invalid terminal body'],
   [RINGING, `0a10${MEETING_HEX}`.padEnd(8194, '0'), 'message_type=20 ignored: 4097 bytes'],
 ])('type %i with "%s" is dropped: %s', (type, hex, text) => {
