@@ -13,6 +13,7 @@ import {
   readCachedFile,
   storeFile,
 } from '@/services/media/file-cache';
+import { resolveLocalVideo } from '@/services/media/local-video';
 import { assertTransferActive } from '@/services/media/transfer/transfer-cancellation';
 import { createFileLoadJobs } from './file-load-jobs';
 import type { receiveFile } from './file-transfer';
@@ -20,8 +21,6 @@ import { type CurrentIdentity, captureIdentity } from './identity-capture';
 
 export interface FileAccessPorts {
   identity: CurrentIdentity;
-  /** `uri` may also be relative to the document folder. */
-  resolveLocalVideo(uri: string): string;
   receiveFile: typeof receiveFile;
   sharing: {
     canShareFiles(): Promise<boolean>;
@@ -39,11 +38,8 @@ export function createFileAccess(ports: FileAccessPorts): FileCommands {
   const jobs = createFileLoadJobs(identity);
 
   function findLocally(file: FileReference, name: string, localUri?: string): string | null {
-    if (localUri) {
-      const isRelative = localUri.startsWith('pending-media/');
-      const uri = isRelative ? ports.resolveLocalVideo(localUri) : localUri;
-      if (readableFile(uri, fileSourceSize(file))) return uri;
-    }
+    const own = localUri && resolveLocalVideo(localUri);
+    if (own && readableFile(own, fileSourceSize(file))) return own;
     const source = fileSource(file);
     return source.kind === 'single' ? legacyFile(source.ref, name) : null;
   }

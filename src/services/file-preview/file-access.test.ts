@@ -26,8 +26,7 @@ function setUp() {
       }),
   );
   const sharing = { canShareFiles: vi.fn(async () => true), shareFile: vi.fn(async () => {}) };
-  const resolveLocalVideo = (uri: string) => fileSystem.documentFolder + uri;
-  const access = createFileAccess({ identity, sharing, receiveFile, resolveLocalVideo });
+  const access = createFileAccess({ identity, sharing, receiveFile });
   const load = (options = {}, localUri?: string) =>
     access.resolveFileUri(file, 'a.txt', localUri, options);
   const begun = (count: number) => vi.waitFor(() => expect(downloads).toHaveLength(count));
@@ -96,7 +95,6 @@ test('a failure is told by its code, and its log names no address', async () => 
   const { resolveFileUri } = createFileAccess({
     identity,
     receiveFile: () => Promise.reject(cause),
-    resolveLocalVideo: (uri) => uri,
     sharing: { canShareFiles: async () => false, shareFile: async () => {} },
   });
   const loading = resolveFileUri(file, 'a.txt');

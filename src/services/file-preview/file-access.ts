@@ -2,14 +2,12 @@ import { appCore } from '@/core/app-core';
 import { messageStateOf } from '@/core/create-app-core';
 import * as shareSheet from '@/platform/share-sheet';
 import { withSystemUI } from '@/services/app-lock/system-ui';
-import { resolveLocalVideo } from '@/services/media/local-video';
 import { identityContext } from '@/state/identity-context';
 import { createFileAccess } from './create-file-access';
 import { receiveFile } from './file-transfer';
 
 const access = createFileAccess({
   identity: identityContext,
-  resolveLocalVideo,
   receiveFile,
   sharing: {
     canShareFiles: shareSheet.canShareFiles,
