@@ -75,11 +75,18 @@ test('a denial is told again after access was given', async () => {
 
 test('answers are old once the app was left or the library changed', async () => {
   const { ports, statuses, revisions, stop, change, turn } = setUp(ALL);
+  let answer = () => {};
+  const late = () => new Promise<MediaPermission>((resolve) => (answer = () => resolve(ALL)));
+  ports.getMediaLibraryPermission.mockImplementationOnce(late).mockImplementationOnce(late);
+  await settled();
   turn('background');
+  answer();
   await settled();
   expect(statuses).toEqual([]);
   turn('active');
+  await settled();
   for (let i = 0; i < 3; i++) change();
+  answer();
   await settled();
   expect(statuses).toEqual(['all']);
   expect(ports.getMediaLibraryPermission).toHaveBeenCalledTimes(3);

@@ -1,4 +1,5 @@
 import { messageOf } from '@/lib/errors';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import { whileCurrent } from '@/lib/while-current';
 import type { AppState } from '@/platform/app-state';
 import type { MediaPermission } from '@/platform/media/media-library';
@@ -34,10 +35,10 @@ export function followMediaAccess(
   ports: MediaAccessPorts,
 ): () => void {
   let seenState = ports.appState.current;
-  let isBusy = false;
-  let isAskedAgain = false;
   let isFirst = true;
   let isDenialTold = false;
+  let isOver = false;
+  const looks = createFreshRuns<void>();
 
   async function read(step: <V>(work: Promise<V>) => Promise<V>): Promise<MediaPermission> {
     const query = () => step(ports.getMediaLibraryPermission(purpose));
@@ -53,27 +54,18 @@ export function followMediaAccess(
     return query();
   }
 
-  async function refresh(): Promise<void> {
+  function refresh(): void {
     revisions.current += 1;
-    if (seenState !== 'active') return;
-    if (isBusy) {
-      isAskedAgain = true;
-      return;
-    }
-    isBusy = true;
+    void looks('access', look);
+  }
+
+  async function look(): Promise<void> {
+    if (isOver || seenState !== 'active') return;
     const revision = revisions.current;
-    try {
-      await whileCurrent(
-        () => revisions.current,
-        async (step) => tell(await read(step), revision),
-      );
-    } catch (error) {
-      fail(error, revision);
-    }
-    isBusy = false;
-    if (!isAskedAgain) return;
-    isAskedAgain = false;
-    void refresh();
+    await whileCurrent(
+      () => revisions.current,
+      async (step) => tell(await read(step), revision),
+    ).catch((error) => fail(error, revision));
   }
 
   function tell({ granted, accessPrivileges }: MediaPermission, revision: number): void {
@@ -94,19 +86,19 @@ export function followMediaAccess(
   }
 
   const stops = [
-    ports.watchMediaLibrary(() => void refresh()),
+    ports.watchMediaLibrary(refresh),
     ports.appState.subscribe((state) => {
       const isBack = state === 'active' && seenState !== 'active';
       seenState = state;
-      if (isBack) void refresh();
+      if (isBack) refresh();
       else if (state !== 'active') revisions.current += 1;
     }),
   ];
-  void refresh();
+  refresh();
 
   return () => {
     revisions.current += 1;
-    isAskedAgain = false;
+    isOver = true;
     for (const stop of stops) stop();
   };
 }

@@ -1,6 +1,6 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
-import { createQueue } from '@/lib/queue';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import type { appState } from '@/platform/app-state';
 import type { attention } from '@/platform/attention';
 import type { messageRuntime } from '@/services/relay/message-runtime';
@@ -107,8 +107,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    *   opens it. While they load, none of them counts as unread
    */
   function followChats(): void {
-    const inTurn = createQueue();
-    let isDue = false;
+    const syncs = createFreshRuns<void>();
     let before = 0;
     let wasLoaded = false;
     chats.subscribeConversations(() => {
@@ -116,13 +115,7 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       const isLoaded = chats.getChatsLoaded();
       const isJustLoaded = isLoaded && !wasLoaded;
       const isUnseen = isLoaded && !ports.attention.isHere();
-      if (!isDue && (unread < before || isJustLoaded || isUnseen)) {
-        isDue = true;
-        void inTurn(async () => {
-          isDue = false;
-          await bridge.syncBadge();
-        });
-      }
+      if (unread < before || isJustLoaded || isUnseen) void syncs('badge', bridge.syncBadge);
       before = unread;
       wasLoaded = isLoaded;
     });
