@@ -145,7 +145,6 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
     callRefs: { callRefLink: () => null },
     traceReceive() {},
     pullSelfSyncGap: async () => {},
-    diag() {},
   });
 
   /** Shows a message as the chat does: each id once, in the order of the senders' clocks. */

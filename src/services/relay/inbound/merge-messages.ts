@@ -1,10 +1,10 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
-import { breathe } from '@/lib/breather';
+import { breathe, createBreather } from '@/lib/breather';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { InboundJournal } from './journal/inbound-journal';
+import type { InboundJournal, ReceiveSource } from './journal/inbound-journal';
 import type { RelayEnvelope } from './relay-envelope';
 
 export interface MergePorts {
@@ -22,22 +22,28 @@ export async function mergeMessages(
   messages: readonly RelayEnvelope[],
   ownDid: Uint8Array,
   session: DeviceSession,
+  source: ReceiveSource = 'store',
 ): Promise<'all' | 'some' | 'over'> {
   const settle = journal.openSettlement(session);
   const merged: RelayEnvelope[] = [];
   const noticed = new Set<string>();
-  chats.beginMergeBatch();
+  // Messages from stores take their breaks together with other background work. Live ones don't,
+  // because they would have to wait for that work.
+  const rest = source === 'store' ? breathe : createBreather();
+  // Several messages are saved together. For a single live one that would only be a delay.
+  const isBatch = source === 'store' || messages.length > 1;
+  if (isBatch) chats.beginMergeBatch();
   try {
     for (const message of messages) {
-      await breathe();
+      await rest();
       if (!account.sameAccount(session)) return 'over';
       const notice = noticeOf(message);
-      if (!noticed.has(notice) && !(await journal.mergeGuarded(message, ownDid))) continue;
+      if (!noticed.has(notice) && !(await journal.mergeGuarded(message, ownDid, source))) continue;
       merged.push(message);
       if (notice) noticed.add(notice);
     }
   } finally {
-    chats.endMergeBatch();
+    if (isBatch) chats.endMergeBatch();
   }
   await settle(merged);
   if (!account.sameAccount(session)) return 'over';

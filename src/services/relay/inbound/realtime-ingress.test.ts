@@ -49,7 +49,6 @@ function setUp() {
     traceReceive: vi.fn(),
     pullSelfSyncGap: async () => {},
     catchUp: vi.fn(),
-    diag() {},
     beginMergeBatch() {},
     endMergeBatch() {},
   };

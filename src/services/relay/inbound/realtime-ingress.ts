@@ -1,6 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { MessageApi } from '@/core/message-api';
-import { createBreather } from '@/lib/breather';
+import { chatDiag } from '@/core/message-deps';
 import { bodyOf, canonicalDid, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type * as CallRefs from '@/services/call/signals/call-ref-links';
@@ -14,6 +14,7 @@ import { onWakuPayloadAsync } from '@/services/relay/waku-payload';
 import { messageKind } from '@/services/wire/message-kinds';
 import type { InboundRecovery } from './inbound-recovery';
 import type { InboundJournal, ReceiveSource } from './journal/inbound-journal';
+import { type MergePorts, mergeMessages } from './merge-messages';
 import { afterOpenPages } from './open-pages';
 import {
   counterpartOf,
@@ -22,7 +23,7 @@ import {
   senderAddress,
 } from './relay-envelope';
 
-export interface RealtimeIngressPorts {
+export interface RealtimeIngressPorts extends MergePorts {
   account: Pick<RunningAccount, 'session' | 'deps' | 'sameAccount' | 'waitForBlockList'>;
   chats: Pick<MessageApi, 'allowsIncomingMsg' | 'beginMergeBatch' | 'endMergeBatch'>;
   callRefs: Pick<typeof CallRefs, 'callRefLink'>;
@@ -31,12 +32,6 @@ export interface RealtimeIngressPorts {
   sendReceipt: ReceiptDispatcher['sendReceipt'];
   pullSelfSyncGap: OfflinePulls['pullSelfSyncGap'];
   traceReceive(stage: string, payload?: Uint8Array): void;
-  diag(
-    stage: string,
-    level: 'info' | 'warn',
-    message: string,
-    options: { ctx: Record<string, unknown> },
-  ): void;
 }
 
 export type RealtimeIngress = ReturnType<typeof createRealtimeIngress>;
@@ -51,7 +46,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
    */
   const deliveredWm = new Map<string, number>();
   const diag = (message: string, counts: Record<string, number>) =>
-    ports.diag('receive', 'info', message, {
+    chatDiag('receive', 'info', message, {
       ctx: Object.fromEntries(Object.entries(counts).map(([name, n]) => [name, `${n}`])),
     });
 
@@ -63,7 +58,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   ): Promise<void> {
     const [session, deps] = [account.session(), account.deps()];
     ports.traceReceive('incoming', payload);
-    if (!(await account.waitForBlockList(session))) {
+    if (!session || !(await account.waitForBlockList(session))) {
       // Drops the message if messaging no longer runs for the identity that it was sent to. The
       // store keeps it for the next pull.
       return ports.traceReceive(refusal(session), payload);
@@ -71,8 +66,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     ports.traceReceive('gate_passed', payload);
 
     let lacksOwnCopies = false;
-    const write = session ? journal.journalFor(session) : undefined;
-    const messages = await onWakuPayloadAsync(payload, ownDid, deps, write, {
+    const messages = await onWakuPayloadAsync(payload, ownDid, deps, journal.journalFor(session), {
       priority,
       mayJoin: true,
       onSelfSyncGap() {
@@ -101,7 +95,7 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
     });
     if (!isMerged) return;
     fireDelivered(messages);
-    if (lacksOwnCopies && session) await ports.pullSelfSyncGap(session, ownDid, deps);
+    if (lacksOwnCopies) await ports.pullSelfSyncGap(session, ownDid, deps);
   }
 
   const refusal = (session: DeviceSession | null): string => {
@@ -116,31 +110,22 @@ export function createRealtimeIngress(ports: RealtimeIngressPorts) {
   async function merge(
     messages: readonly RelayEnvelope[],
     ownDid: Uint8Array,
-    session: DeviceSession | null,
+    session: DeviceSession,
     source: ReceiveSource,
   ): Promise<boolean> {
-    const settle = session && journal.openSettlement(session);
-    const merged: RelayEnvelope[] = [];
-    const breathe = createBreather();
-    // Several messages are saved together. For a single one that would only be a delay.
-    const isBatch = messages.length > 1;
-    if (isBatch) chats.beginMergeBatch();
-    try {
-      for (const message of messages) {
-        await breathe();
-        if (!account.sameAccount(session)) {
-          diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq: message.seq });
-          return false;
-        }
-        if (message.plaintext) recovery.recovered(senderAddress(message));
-        if (await journal.mergeGuarded(message, ownDid, source)) merged.push(message);
-        else recovery.catchUp(counterpartOf(message, bytesToHex(ownDid)));
-      }
-    } finally {
-      if (isBatch) chats.endMergeBatch();
+    const merged = await mergeMessages(ports, messages, ownDid, session, source);
+    if (merged === 'over') {
+      const seq = messages.at(-1)?.seq ?? 0;
+      diag('实时:合入中途账号上下文已变,剩余消息留在原账号收件箱待重放', { seq });
+      return false;
     }
+    if (merged === 'some') {
+      const peers = messages.map((message) => counterpartOf(message, bytesToHex(ownDid)));
+      for (const peer of new Set(peers)) recovery.catchUp(peer);
+    }
+    const opened = messages.filter(({ plaintext }) => plaintext);
+    for (const message of opened) recovery.recovered(senderAddress(message));
     for (const message of messages) await recovery.noteRealtimeUndecryptable(message, ownDid);
-    await settle?.(merged);
     return true;
   }
 

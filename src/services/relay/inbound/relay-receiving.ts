@@ -1,5 +1,5 @@
 import { markColdStart } from '@/diagnostics/cold-start';
-import { pushCallNoise, pushLog } from '@/diagnostics/push-diag-log';
+import { pushCallNoise } from '@/diagnostics/push-diag-log';
 import {
   createMessageDispatcher,
   type MessageDispatcherPorts,
@@ -81,7 +81,6 @@ export function createRelayReceiving(
     sendReceipt,
     pullSelfSyncGap: (...gap) => pulls.pullSelfSyncGap(...gap),
     traceReceive,
-    diag: pushLog,
   });
   const pulls: OfflinePulls = createOfflinePulls({
     account,
