@@ -62,12 +62,15 @@ export function createCallStepTiming({ nowMonotonic, pushLog }: CallStepTimingPo
       }
     },
 
+    /** Logs a moment of connecting, such as the first sound. `measureCallStep` logs lengths. */
+    logCallStage(callId: string, stage: string, fields: Fields = {}, level: DiagLevel = 'info') {
+      pushLog('call', level, 'connect-timing', { ctx: { mid: callTag(callId), stage, ...fields } });
+    },
+
     /** The step that was begun or ended last. It shows what was running when the thread stalled. */
     getLastCallStep: () => last,
   };
 }
 
-export const { beginCallStep, measureCallStep, getLastCallStep } = createCallStepTiming({
-  nowMonotonic,
-  pushLog,
-});
+export const { beginCallStep, measureCallStep, logCallStage, getLastCallStep } =
+  createCallStepTiming({ nowMonotonic, pushLog });

@@ -1,23 +1,19 @@
-import type { serverTimeNow } from '@/core/server-clock';
-import type { pushLog } from '@/diagnostics/push-diag-log';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { oncePer } from '@/lib/once-per';
 import { type SfuLocalTrack, type SfuRoom, Track } from '@/platform/calls/sfu-media';
-import type { measureCallStep } from './call-step-timing';
+import { logCallStage, measureCallStep } from './call-step-timing';
 import type { Device, DeviceDoor } from './device-door';
 import { type CameraFacing, needsFacingRestart } from './facing-restart';
 import type { MediaEvents } from './media-events';
-import { isLive, type MediaState, meetingTag } from './media-state';
+import { isLive, type MediaState } from './media-state';
 import { stopTracks } from './room-silence';
 
 interface LocalPublishingPorts {
   state: MediaState;
   events: Pick<MediaEvents, 'emitParticipants'>;
   door: DeviceDoor;
-  measureCallStep: typeof measureCallStep;
-  pushLog: typeof pushLog;
-  serverTimeNow: typeof serverTimeNow;
 }
 
 export interface MediaStats {
@@ -35,8 +31,7 @@ const SIDES = { front: 'user', back: 'environment' } as const;
  */
 const RESOLUTION = { width: 1280, height: 720, frameRate: 30 };
 
-export function createLocalPublishing(ports: LocalPublishingPorts) {
-  const { state, events, door, measureCallStep, pushLog, serverTimeNow } = ports;
+export function createLocalPublishing({ state, events, door }: LocalPublishingPorts) {
   /**
    * The microphone is turned on and off by one task at a time, and so is the camera. Otherwise one
    * that is turned off while it starts could stay on.
@@ -118,10 +113,7 @@ export function createLocalPublishing(ports: LocalPublishingPorts) {
         return send(room, 'audio', started);
       });
     }
-    const ms = serverTimeNow() - startedAt;
-    pushLog('call', 'info', 'connect-timing', {
-      ctx: { mid: meetingTag(room.name), stage: 'local_audio_published', ms },
-    });
+    logCallStage(room.name, 'local_audio_published', { ms: serverTimeNow() - startedAt });
   }
 
   async function turnCamera(room: SfuRoom, facing: CameraFacing): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { readDiagLog } from '@/diagnostics/push-diag-log';
 import { canonicalDid } from '@/lib/did';
 import { chosenAudioOutput } from '@/platform/calls/audio-output';
 import * as media from '@/platform/calls/sfu-media.node';
@@ -8,7 +9,7 @@ import { listenOnLoopback } from '../../../localnet/loopback.ts';
 import { createMediaRooms } from '../../../localnet/media-rooms/server.ts';
 import { createTickets, type Rights } from '../../../localnet/media-rooms/tickets.ts';
 import { createDeviceDoor } from './device-door';
-import { createLiveKitClient, type LiveKitClientPorts } from './media-client';
+import { createLiveKitClient } from './media-client';
 
 const CALL = 'ABEiM0RVZneImaq7zN3u_w';
 const ANN = canonicalDid('a'.repeat(32));
@@ -25,23 +26,13 @@ async function setUp() {
   const url = `ws://127.0.0.1:${http.port}`;
   onTestFinished(http.stop);
   onTestFinished(() => runningDevices.clear());
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  const pushLog = vi.fn<LiveKitClientPorts['pushLog']>();
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
 
   function createPhone(changes: Partial<typeof media> = {}) {
     const used = { ...media, ...changes };
     const door = createDeviceDoor(used);
-    const client = createLiveKitClient({
-      missing: null,
-      media: used,
-      door,
-      notify() {},
-      measureCallStep: (_call, _step, task) => task(),
-      observeLiveKitConnect: () => () => {},
-      hangupTrace: () => () => {},
-      pushLog,
-      serverTimeNow: Date.now,
-    });
+    const client = createLiveKitClient({ missing: null, media: used, door, notify() {} });
     onTestFinished(client.disconnect);
     return Object.assign(client, { door });
   }
@@ -59,7 +50,7 @@ async function setUp() {
     return phone;
   }
 
-  return { rooms, url, pushLog, createPhone, ticketOf, join };
+  return { rooms, url, createPhone, ticketOf, join };
 }
 
 type Joining = { rights?: Rights } & Partial<typeof media>;
@@ -255,11 +246,12 @@ test('a camera that cannot be turned round is off for everybody', async () => {
 });
 
 test('a callee on standby hears and sends only once the room lets it', async () => {
-  const { rooms, pushLog, join } = await setUp();
+  const { rooms, join } = await setUp();
   const [ann, ben] = await Promise.all([join(ANN), join(BEN, { rights: NONE })]);
   await ann.prepareCallAudio(CALL, going);
   await expect(ben.promoteStandby(CALL, 20)).resolves.toBe(false);
-  expect(pushLog.mock.lastCall?.[3]?.ctx).toMatchObject({ reason: 'timeout', canPublish: false });
+  const logged = (await readDiagLog()).map(({ ctx }) => ctx);
+  expect(logged).toContainEqual(expect.objectContaining({ reason: 'timeout', canPublish: false }));
   expect(heardBy(ben, ANN)).toBeUndefined();
 
   const promoted = ben.promoteStandby(CALL, 60_000);

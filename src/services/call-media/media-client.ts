@@ -1,6 +1,5 @@
 import { liveKitGlobalsError, liveKitGlobalsReady } from '@/boot/media-globals';
-import { serverTimeNow } from '@/core/server-clock';
-import { pushLog } from '@/diagnostics/push-diag-log';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure, messageOf } from '@/lib/errors';
 import {
   applyAudioOutput,
@@ -21,7 +20,7 @@ import { isCutOff } from './connection-state';
 import { type DeviceDoor, deviceDoor } from './device-door';
 import { createLocalPublishing } from './local-publishing';
 import { createMediaEvents } from './media-events';
-import { createMediaState, meetingTag } from './media-state';
+import { createMediaState } from './media-state';
 import { bindRoomEvents } from './room-events';
 import { createRoomSilence, stopTracks } from './room-silence';
 import { observeLiveKitConnect } from './transport-diagnostics';
@@ -39,11 +38,6 @@ export interface LiveKitClientPorts {
   door: DeviceDoor;
   /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
-  measureCallStep: typeof measureCallStep;
-  observeLiveKitConnect: typeof observeLiveKitConnect;
-  hangupTrace: typeof hangupTrace;
-  pushLog: typeof pushLog;
-  serverTimeNow: typeof serverTimeNow;
 }
 
 /**
@@ -54,35 +48,18 @@ export interface LiveKitClientPorts {
  *   and the provider that  then the        stays silent until     room left, keys and
  *   takes its keys         server          both are ready         audio session ended
  */
-export function createLiveKitClient(ports: LiveKitClientPorts) {
-  const { missing, media, door, measureCallStep, observeLiveKitConnect } = ports;
-  const { notify, hangupTrace, pushLog, serverTimeNow } = ports;
+export function createLiveKitClient({ missing, media, door, notify }: LiveKitClientPorts) {
   const { loadAudioSession } = media;
 
   const state = createMediaState();
   const events = createMediaEvents(state, door);
-  const probes = createAudioProbes({ state, pushLog, serverTimeNow });
-  const warmAudio = createWarmAudio({ state, door, pushLog, serverTimeNow });
-  const audioSession = createCallAudioSession({ loadAudioSession, measureCallStep });
-  const silence = createRoomSilence({ state, warmAudio, probes, hangupTrace });
-  const publishing = createLocalPublishing({
-    state,
-    events,
-    door,
-    measureCallStep,
-    pushLog,
-    serverTimeNow,
-  });
-  const gate = createCallAudioGate({
-    state,
-    events,
-    publishing,
-    warmAudio,
-    probes,
-    door,
-    pushLog,
-  });
-  const standby = createStandbyAudio({ state, events, audioSession, warmAudio, pushLog });
+  const probes = createAudioProbes(state);
+  const warmAudio = createWarmAudio({ state, door });
+  const audioSession = createCallAudioSession(loadAudioSession);
+  const silence = createRoomSilence({ state, warmAudio, probes });
+  const publishing = createLocalPublishing({ state, events, door });
+  const gate = createCallAudioGate({ state, events, publishing, warmAudio, probes, door });
+  const standby = createStandbyAudio({ state, events, audioSession, warmAudio });
 
   /** Cancels the preparation of the newest room. */
   let preparation = new AbortController();
@@ -103,7 +80,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
     if (room) {
       const stack = new Error('disconnect').stack?.slice(0, 1800) ?? 'unavailable';
       pushLog('voip', 'warn', '[conference-diag] local-media-disconnect', {
-        ctx: { meeting: meetingTag(room.name), stack },
+        ctx: { meeting: callTag(room.name), stack },
       });
       silence.silenceRoom(room);
     }
@@ -193,10 +170,7 @@ export function createLiveKitClient(ports: LiveKitClientPorts) {
       const room = media.createSfuRoom(keyProvider, ticketName);
       Object.assign(state, { keyProvider, room, audioGate: null, remoteHold: null });
       probes.clear();
-      bindRoomEvents(room, {
-        ...{ state, events, silence, gate, door, publishing },
-        ...{ notify, pushLog, hangupTrace },
-      });
+      bindRoomEvents(room, { state, events, silence, gate, door, publishing, notify });
       return keyProvider;
     },
 
@@ -310,11 +284,6 @@ export const liveKitClient = createLiveKitClient({
   media: SfuMedia,
   door: deviceDoor,
   notify: showCallNotice,
-  measureCallStep,
-  observeLiveKitConnect,
-  hangupTrace,
-  pushLog,
-  serverTimeNow,
 });
 
 /**

@@ -30,6 +30,3 @@ export const createMediaState = (): MediaState => ({
 /** Whether the room is still in use. Ask again after each wait, because the call may have ended. */
 export const isLive = ({ room, silenced }: MediaState, asked: SfuRoom): boolean =>
   room === asked && !silenced.has(asked);
-
-/** The short form of a meeting's id for the call diagnostics. */
-export const meetingTag = (meetingId: string): string => meetingId.slice(0, 8);

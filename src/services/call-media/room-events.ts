@@ -1,4 +1,4 @@
-import type { pushLog } from '@/diagnostics/push-diag-log';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { hasCode, logFailure } from '@/lib/errors';
 import {
   DisconnectReason,
@@ -8,13 +8,14 @@ import {
   type SfuRoom,
   Track,
 } from '@/platform/calls/sfu-media';
-import type { hangupTrace } from '@/services/call/call-timing';
+import { hangupTrace } from '@/services/call/call-timing';
 import type { CallAudioGate } from './audio/call-audio-gate';
+import { logCallStage } from './call-step-timing';
 import { mapState } from './connection-state';
 import type { DeviceDoor } from './device-door';
 import type { LocalPublishing } from './local-publishing';
 import type { MediaEvents } from './media-events';
-import { type MediaState, meetingTag } from './media-state';
+import type { MediaState } from './media-state';
 import type { RoomSilence } from './room-silence';
 
 interface RoomEventPorts {
@@ -26,8 +27,6 @@ interface RoomEventPorts {
   publishing: Pick<LocalPublishing, 'bringBackDevices'>;
   /** Shows a short notice. The text is Chinese, and translated where it is shown. */
   notify(text: string): void;
-  pushLog: typeof pushLog;
-  hangupTrace: typeof hangupTrace;
 }
 
 /**
@@ -35,7 +34,7 @@ interface RoomEventPorts {
  * nobody may hear now. Call this once for each room.
  */
 export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
-  const { state, events, silence, gate, door, publishing, notify, pushLog, hangupTrace } = ports;
+  const { state, events, silence, gate, door, publishing, notify } = ports;
   const isCurrent = () => state.room === room;
   const isSilenced = () => state.silenced.has(room);
   const emitParticipants = () => events.emitParticipants();
@@ -59,7 +58,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     if (!isCurrent()) return;
     pushLog('voip', 'warn', '[conference-diag] sfu-disconnected', {
       ctx: {
-        meeting: meetingTag(room.name),
+        meeting: callTag(room.name),
         reason: reason === undefined ? 'unspecified' : (DisconnectReason[reason] ?? String(reason)),
         code: reason ?? -1,
       },
@@ -71,7 +70,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     const mapped = mapState(rawState);
     pushLog('voip', 'info', '[conference-diag] sfu-state', {
       ctx: {
-        meeting: meetingTag(room.name),
+        meeting: callTag(room.name),
         state: mapped,
         rawState,
         remoteParticipants: room.remoteParticipants.size,
@@ -124,9 +123,7 @@ export function bindRoomEvents(room: SfuRoom, ports: RoomEventPorts): void {
     }
     if (track.kind === Track.Kind.Audio) {
       if (state.audioGate?.room === room) track.setVolume?.(0);
-      pushLog('call', 'info', 'connect-timing', {
-        ctx: { mid: meetingTag(room.name), callId: room.name, stage: 'remote_audio_subscribed' },
-      });
+      logCallStage(room.name, 'remote_audio_subscribed', { callId: room.name });
     }
     console.log('[livekit] 已订阅', track.kind, participant.identity);
     emitParticipants();

@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors';
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
-import type { hangupTrace } from '@/services/call/call-timing';
+import { hangupTrace } from '@/services/call/call-timing';
 import type { AudioProbes } from './audio/audio-probes';
 import type { WarmAudio } from './audio/warm-audio';
 import type { DeviceDoor } from './device-door';
@@ -10,11 +10,10 @@ export interface RoomSilencePorts {
   state: MediaState;
   warmAudio: Pick<WarmAudio, 'drop'>;
   probes: Pick<AudioProbes, 'clear'>;
-  hangupTrace: typeof hangupTrace;
 }
 
 /** Silences a call as soon as it ends, because leaving its room takes longer. */
-export function createRoomSilence({ state, warmAudio, probes, hangupTrace }: RoomSilencePorts) {
+export function createRoomSilence({ state, warmAudio, probes }: RoomSilencePorts) {
   function silenceTrack(track: SfuTrack, isRemote: boolean): void {
     if (track.kind !== Track.Kind.Audio) return;
     if (isRemote) attempt(() => track.setVolume?.(0));

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readDiagLog } from '@/diagnostics/push-diag-log';
 import {
   ClientFrame,
   Join,
@@ -64,7 +65,6 @@ function createSocket(protocol: string) {
 
 function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '' } = {}) {
   const connections: (ReturnType<typeof createSocket> & { headers?: object })[] = [];
-  const pushLog = vi.fn();
   let mediaAlive = false;
   let correctionMs = 0;
   let returnToFront = () => {};
@@ -83,8 +83,6 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
       return connection.socket as unknown as WebSocket;
     },
     watchServer: () => ({ isAway: async () => false, noteReached() {} }),
-    steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
-    pushLog,
     meetingServer: async () => trueServer,
     now: Date.now,
     serverTimeNow: () => Date.now() + correctionMs,
@@ -125,7 +123,6 @@ function setUp({ protocol = '', mode = JoinMode.JOIN_MODE_CREATE, trueServer = '
     connected,
     statuses,
     heard,
-    pushLog,
     returnToFront: () => returnToFront(),
     setMediaAlive(alive: boolean) {
       mediaAlive = alive;
@@ -278,7 +275,7 @@ test.each<[string, (server: ReturnType<typeof createSocket>) => void]>([
 });
 
 test('comes back after a silence as one who attends, and says what became uncertain', async () => {
-  const { channel, join, connected, statuses, pushLog } = setUp();
+  const { channel, join, connected, statuses } = setUp();
   const { server } = await join();
   await pass(6000, server);
   expect(statuses).toEqual(['joining', 'ready']);
@@ -292,7 +289,7 @@ test('comes back after a silence as one who attends, and says what became uncert
   const isLost = expect(asked).rejects.toMatchObject({ code: 'DISCONNECTED' });
   await pass(6000);
   await isLost;
-  expect(pushLog).toHaveBeenCalledWith('call', 'warn', 'heartbeat-timeout', expect.anything());
+  expect((await readDiagLog()).map(({ msg }) => msg)).toContain('heartbeat-timeout');
   expect(channel.getStatus()).toBe('reconnecting');
   await expect(channel.request(leave(operation))).rejects.toMatchObject({ code: 'DISCONNECTED' });
 

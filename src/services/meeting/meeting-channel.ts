@@ -12,8 +12,7 @@
 
 import { equals } from 'uint8arrays/equals';
 import { serverTimeNow } from '@/core/server-clock';
-import { callTag } from '@/diagnostics/create-push-diag-log';
-import { pushLog } from '@/diagnostics/push-diag-log';
+import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { createDeferred, type Deferred } from '@/lib/deferred';
 import { logFailure } from '@/lib/errors';
 import { createListeners } from '@/lib/listeners';
@@ -22,7 +21,6 @@ import { appState } from '@/platform/app-state';
 import { watchServer } from '@/platform/calls/server-watch';
 import { openSocket } from '@/platform/calls/websocket';
 import { meetingServer } from '@/services/call/signals/meeting-answers';
-import type * as CallStepTiming from '@/services/call-media/call-step-timing';
 import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
 import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
 import { MEETING_CAPACITY } from '@/services/conference/meeting-limits';
@@ -55,7 +53,7 @@ import {
   type SignJoin,
 } from './meeting-join';
 import { createMeetingRequests, REQUEST_TIMEOUT_MS } from './meeting-requests';
-import { createRoundTripTimes, type PushLog } from './round-trip-times';
+import { createRoundTripTimes } from './round-trip-times';
 
 const RECONNECT_DELAY_MS = 500;
 /**
@@ -85,8 +83,6 @@ interface MeetingChannelPorts {
   openSocket: typeof openSocket;
   watchServer: typeof watchServer;
   appState: Pick<typeof appState, 'subscribe'>;
-  steps: Pick<typeof CallStepTiming, 'beginCallStep' | 'measureCallStep'>;
-  pushLog: PushLog;
   /** The media server of a meeting that this identity is in. Undefined for other meetings. */
   meetingServer(meetingId: string): Promise<string | undefined>;
   /**
@@ -101,7 +97,7 @@ interface MeetingChannelPorts {
 export type MeetingChannel = ReturnType<ReturnType<typeof createMeetingChannels>>;
 
 export function createMeetingChannels(ports: MeetingChannelPorts) {
-  const { openSocket, appState, steps, pushLog, now, serverTimeNow, nowMonotonic } = ports;
+  const { openSocket, appState, now, serverTimeNow, nowMonotonic } = ports;
 
   /** Creates a channel without opening it. Fails if the address is invalid. */
   return function createMeetingChannel({
@@ -118,7 +114,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     const statuses = createListeners<[status: MeetingChannelStatus]>(
       '[meeting] status consumer failed',
     );
-    const roundTrips = createRoundTripTimes(meetingId, pushLog);
+    const roundTrips = createRoundTripTimes(meetingId);
 
     let status: MeetingChannelStatus = 'idle';
     /** The number of the current attempt to connect. Events of older attempts are ignored. */
@@ -144,7 +140,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
     let reconnectTimer: Timer;
     let recoveryTimer: Timer;
     let endWatch: (() => void) | undefined;
-    let endStep: ReturnType<typeof steps.beginCallStep> | undefined;
+    let endStep: ReturnType<typeof beginCallStep> | undefined;
 
     const requests = createMeetingRequests({
       send: (bytes) => socket?.send(bytes as Uint8Array<ArrayBuffer>),
@@ -222,7 +218,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         ts: BigInt(Math.trunc(signedAt)),
       };
       const fields = { attempt: which, mode: JoinMode[unsigned.mode] };
-      const signed = await steps.measureCallStep(
+      const signed = await measureCallStep(
         meetingId,
         'control_join_sign',
         () => signJoin(unsigned),
@@ -230,7 +226,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
       );
       if (!isCurrent(which)) return;
 
-      endStep = steps.beginCallStep(meetingId, 'control_websocket', { attempt: which });
+      endStep = beginCallStep(meetingId, 'control_websocket', { attempt: which });
       const opened = openSocket(address, {
         protocols: [MEETING_JOIN_SUBPROTOCOL],
         headers: { [MEETING_JOIN_HEADER]: meetingJoinHeaderValue(signed) },
@@ -248,7 +244,7 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         // to join.
         const inHandshake = opened.protocol === MEETING_JOIN_SUBPROTOCOL;
         const more = inHandshake ? { inHandshake } : {};
-        endStep = steps.beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });
+        endStep = beginCallStep(meetingId, 'control_join_ack', { ...fields, ...more });
         hasReachedServer = true;
         server.noteReached();
         if (inHandshake) return;
@@ -596,8 +592,6 @@ export const createMeetingChannel = createMeetingChannels({
   openSocket,
   watchServer,
   appState,
-  steps: { beginCallStep, measureCallStep },
-  pushLog,
   meetingServer,
   now: () => Date.now(),
   serverTimeNow,

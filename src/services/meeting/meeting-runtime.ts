@@ -11,20 +11,15 @@
  */
 
 import { equals } from 'uint8arrays/equals';
-import { callTag } from '@/diagnostics/create-push-diag-log';
-import { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { hasCode, logFailure, messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { wait } from '@/lib/wait';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
-import type * as CallStepTiming from '@/services/call-media/call-step-timing';
-import { measureCallStep } from '@/services/call-media/call-step-timing';
+import { logCallStage, measureCallStep } from '@/services/call-media/call-step-timing';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { CALL_HEARTBEAT_MS, CALL_LOSS_TIMEOUT_MS } from '@/services/call-media/network-health';
 import { isDeviceIdentity, isOwnIdentity } from '@/services/call-media/participant-identity';
-import type { Grant } from '@/services/crypto/account-keys';
-import type { KeyPair } from '@/services/crypto/primitives';
 import {
   MEDIA_NOT_WANTED,
   type OnKeyProvider,
@@ -42,8 +37,7 @@ import {
 import { createMeetingChannel } from './meeting-channel';
 import { MeetingChannelError } from './meeting-error';
 import { isTerminalSnapshot } from './meeting-frames';
-import { createMeetingJoinSigner, meetingRequestId } from './meeting-join';
-import type { PushLog } from './round-trip-times';
+import { createMeetingJoinSigner, type MeetingIdentity, meetingRequestId } from './meeting-join';
 
 /**
  * While a call rings, the device already connects to the media room. If the user answers sooner, it
@@ -61,15 +55,6 @@ const MEDIA_GAP_MS = 3 * CALL_HEARTBEAT_MS;
  * time, the server counts as failed.
  */
 const BEGIN_MS = 5000;
-
-/** The person and device that take part, with the keys for signing. */
-export interface MeetingIdentity {
-  /** The DID has to be in canonical form. */
-  self: { did: Did; deviceId: Uint8Array };
-  clientVersion: string;
-  signer: KeyPair;
-  grant: Grant;
-}
 
 export interface MeetingRuntimeOptions extends MeetingIdentity {
   meetingId: string;
@@ -92,15 +77,13 @@ interface MeetingRuntimePorts {
     typeof liveKitClient,
     'raw' | 'connectionStateSnapshot' | 'connectionQualitySnapshot' | 'silenceCallAudio'
   >;
-  steps: Pick<typeof CallStepTiming, 'measureCallStep'>;
-  pushLog: PushLog;
   nowMonotonic(): number;
 }
 
 export type MeetingRuntime = ReturnType<ReturnType<typeof createMeetingRuntimes>>;
 
 export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
-  const { createMeetingChannel, sfu, selector, media, steps, pushLog, nowMonotonic } = ports;
+  const { createMeetingChannel, sfu, selector, media, nowMonotonic } = ports;
 
   /**
    * Creates what a device needs while it is in a meeting, but doesn't connect. To connect, call
@@ -184,10 +167,6 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       return (hadTime || !mayBeByUser) && hasFailed() && mediaSeenAt === undefined;
     }
 
-    function logTiming(level: 'info' | 'warn', fields: Record<string, unknown>): void {
-      pushLog('call', level, 'connect-timing', { ctx: { mid: callTag(meetingId), ...fields } });
-    }
-
     function assertAlive(): void {
       if (end.signal.aborted) throw new Error('meeting disposed');
     }
@@ -231,19 +210,20 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
 
     async function waitInRoom(signal: AbortSignal): Promise<SfuConnection | undefined> {
       try {
-        const ticket = await steps.measureCallStep(meetingId, 'standby_ticket', newTicket);
+        const ticket = await measureCallStep(meetingId, 'standby_ticket', newTicket);
         // This ticket only lets the device wait in the room. Once the call is answered, the device
         // gets another ticket with more rights.
         channel.dropTicket();
         if (!ticket || signal.aborted) return undefined;
         const perDevice = isDeviceIdentity(ticket.identity);
-        logTiming('info', { stage: 'standby_identity', perDevice });
+        logCallStage(meetingId, 'standby_identity', { perDevice });
         return await enterRoom(ticket, signal, true);
       } catch (error) {
         const code = String(Object(error).code ?? '');
         const message = messageOf(error).slice(0, 160);
         console.warn('[meeting] standby unavailable', code, message);
-        logTiming('warn', { stage: 'standby_failed', code, message, aborted: signal.aborted });
+        const fields = { code, message, aborted: signal.aborted };
+        logCallStage(meetingId, 'standby_failed', fields, 'warn');
         return undefined;
       }
     }
@@ -260,7 +240,7 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       patience.abort();
       if (waiting && !end.signal.aborted) {
         if (await sfu.promoteStandbyMedia(meetingId, PROMOTION_WAIT_MS)) {
-          logTiming('info', { stage: 'standby_promoted' });
+          logCallStage(meetingId, 'standby_promoted');
           return waiting;
         }
       }
@@ -269,7 +249,8 @@ export function createMeetingRuntimes(ports: MeetingRuntimePorts) {
       await task;
       const failure = waiting ? 'promote_failed' : 'standby_not_up';
       const reason = end.signal.aborted ? 'aborted' : failure;
-      logTiming('warn', { stage: 'standby_fallback', reason, graceMs: STANDBY_WAIT_MS });
+      const fields = { reason, graceMs: STANDBY_WAIT_MS };
+      logCallStage(meetingId, 'standby_fallback', fields, 'warn');
       standby = undefined;
       return undefined;
     }
@@ -386,7 +367,5 @@ export const createMeetingRuntime = createMeetingRuntimes({
   sfu: sfuConnection,
   selector: sfuSelector,
   media: liveKitClient,
-  steps: { measureCallStep },
-  pushLog,
   nowMonotonic,
 });

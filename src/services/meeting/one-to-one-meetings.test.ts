@@ -30,7 +30,6 @@ import { createOneToOneMeetings } from './one-to-one-meetings';
 
 const { SIGNAL_TYPE_RINGING, SIGNAL_TYPE_ACCEPT, SIGNAL_TYPE_HANGUP, SIGNAL_TYPE_REJECT } =
   SignalType;
-const measureCallStep = <T>(_id: string, _step: string, task: () => Promise<T>) => task();
 
 let network: LocalNetwork;
 let ann: Phone;
@@ -85,15 +84,13 @@ function createMedia() {
 /** A phone that sends the text "sealed" in place of each encrypted call signal. */
 function createPhone({ didText: did, device, signer, grant }: TestPhone) {
   const media = createMedia();
-  const sfu = createSfuConnect({ media, measureCallStep });
+  const sfu = createSfuConnect(media);
   const selector = { expire: vi.fn(), reportFailure: vi.fn() };
   const createMeetingRuntime = createMeetingRuntimes({
     createMeetingChannel,
     sfu,
     selector,
     media,
-    steps: { measureCallStep },
-    pushLog: vi.fn(),
     nowMonotonic: () => performance.now(),
   });
   const hex = (base64: string) => bytesToHex(Buffer.from(base64, 'base64'));

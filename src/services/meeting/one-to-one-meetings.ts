@@ -14,7 +14,6 @@ import type { Did } from '@/lib/did';
 import { createListeners } from '@/lib/listeners';
 import { receivedDid } from '@/lib/received-values';
 import type { MeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
-import type * as CallStepTiming from '@/services/call-media/call-step-timing';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import type { OnKeyProvider } from '@/services/sfu/sfu-connect';
 import {
@@ -28,8 +27,8 @@ import {
 } from '@/services/wire/gen/signal-v1-meeting';
 import { isOutcomeUncertain, MeetingChannelError } from './meeting-error';
 import { isTerminalSnapshot } from './meeting-frames';
-import { isRequestId, meetingRequestId } from './meeting-join';
-import type { createMeetingRuntime, MeetingIdentity, MeetingRuntime } from './meeting-runtime';
+import { isRequestId, type MeetingIdentity, meetingRequestId } from './meeting-join';
+import type { createMeetingRuntime, MeetingRuntime } from './meeting-runtime';
 import { createSignalOpener, prepareMeetingSignal } from './meeting-signals';
 
 const REFUSALS: readonly SignalType[] = [
@@ -42,7 +41,6 @@ interface OneToOneMeetingPorts {
   identity: MeetingIdentity;
   /** Creates the codec that encrypts this device's signals in one meeting. */
   codec(meetingId: string, instanceId: Uint8Array): MeetingEnvelopeCodec;
-  steps?: Pick<typeof CallStepTiming, 'measureCallStep'>;
 }
 
 interface Session {
@@ -71,7 +69,6 @@ export function createOneToOneMeetings({
   createMeetingRuntime,
   identity,
   codec: codecFor,
-  steps = { measureCallStep },
 }: OneToOneMeetingPorts) {
   const { self } = identity;
   const sessions = new Map<string, Session>();
@@ -199,7 +196,7 @@ export function createOneToOneMeetings({
     // to the caller's other devices.
     const isCaller = creator?.deviceId.length === 16 && receivedDid(creator.did) === peer;
     const fields = { type: SignalType[type] };
-    const sealed = await steps.measureCallStep(
+    const sealed = await measureCallStep(
       meetingId,
       'signal_seal',
       () =>
@@ -217,7 +214,7 @@ export function createOneToOneMeetings({
     );
     const send = () => channel.request({ signal: sealed });
     try {
-      await steps.measureCallStep(meetingId, 'signal_ack', send, fields);
+      await measureCallStep(meetingId, 'signal_ack', send, fields);
     } catch (error) {
       if (!isOutcomeUncertain(error)) throw error;
       if (type === SignalType.SIGNAL_TYPE_ACCEPT) {

@@ -10,7 +10,6 @@ const TIMEOUT_MS = 3000;
 
 interface ControlPrewarmPorts {
   openSocket(address: string): WebSocket;
-  measureCallStep: typeof measureCallStep;
   nowMonotonic(): number;
 }
 
@@ -18,8 +17,7 @@ interface ControlPrewarmPorts {
  * Briefly opens the connection over which a media server runs meetings, so that a call can open it
  * faster later.
  */
-export function createControlPrewarmer(ports: ControlPrewarmPorts) {
-  const { openSocket, measureCallStep, nowMonotonic } = ports;
+export function createControlPrewarmer({ openSocket, nowMonotonic }: ControlPrewarmPorts) {
   const warmUps = createWarmUps(nowMonotonic);
 
   const knock = (address: string, { signal }: AbortController) =>
@@ -67,8 +65,4 @@ export function createControlPrewarmer(ports: ControlPrewarmPorts) {
   };
 }
 
-export const controlChannelPrewarmer = createControlPrewarmer({
-  openSocket,
-  measureCallStep,
-  nowMonotonic,
-});
+export const controlChannelPrewarmer = createControlPrewarmer({ openSocket, nowMonotonic });

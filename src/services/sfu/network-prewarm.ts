@@ -8,15 +8,13 @@ const TIMEOUT_MS = 2000;
 
 interface NetworkPrewarmPorts {
   fetch: typeof fetch;
-  measureCallStep: typeof measureCallStep;
   nowMonotonic(): number;
 }
 
 export type CallNetworkPrewarmer = ReturnType<typeof createNetworkPrewarmer>;
 
 /** Contacts a media server before a call, so that its IP address and TLS session are cached. */
-export function createNetworkPrewarmer(ports: NetworkPrewarmPorts) {
-  const { fetch, measureCallStep, nowMonotonic } = ports;
+export function createNetworkPrewarmer({ fetch, nowMonotonic }: NetworkPrewarmPorts) {
   const warmUps = createWarmUps(nowMonotonic);
 
   async function ask(address: string, stop: AbortController): Promise<void> {
@@ -68,6 +66,5 @@ const warn = (what: string) => (error: unknown) =>
 
 export const callNetworkPrewarmer = createNetworkPrewarmer({
   fetch: (...request) => fetch(...request),
-  measureCallStep,
   nowMonotonic,
 });

@@ -3,7 +3,6 @@ import { createControlPrewarmer } from './control-prewarm';
 import { createNetworkPrewarmer } from './network-prewarm';
 import { apiUrlFromWs, normalizeWsUrl } from './ws-url';
 
-const measureCallStep = <T>(_id: string, _step: string, task: () => Promise<T>) => task();
 let now = 0;
 const nowMonotonic = () => now;
 
@@ -23,7 +22,7 @@ test.each([
 
 test('a server is greeted once, until that was long ago or the network is another', async () => {
   const fetch = vi.fn(async (_url: RequestInfo | URL, _init?: RequestInit) => Response.error());
-  const { warm, invalidate } = createNetworkPrewarmer({ fetch, measureCallStep, nowMonotonic });
+  const { warm, invalidate } = createNetworkPrewarmer({ fetch, nowMonotonic });
   await Promise.all([warm('wss://a/rtc'), warm('wss://a')]);
   now = 29_999;
   await warm('wss://a');
@@ -46,7 +45,7 @@ test('the ninth server takes the place of the first, which is given up', async (
       signals.push(init?.signal);
       init?.signal?.addEventListener('abort', () => reject(new Error('aborted')));
     });
-  const { warm, invalidate } = createNetworkPrewarmer({ fetch, measureCallStep, nowMonotonic });
+  const { warm, invalidate } = createNetworkPrewarmer({ fetch, nowMonotonic });
   const greetings = Array.from({ length: 9 }, (_, place) => warm(`wss://sfu${place}`));
   await greetings[0];
   expect(signals.map((signal) => signal?.aborted)).toEqual([true, ...Array(8).fill(false)]);
@@ -62,7 +61,6 @@ test('the control channel is opened and closed, and one that fails is tried agai
       sockets.push(socket);
       return socket as unknown as WebSocket;
     },
-    measureCallStep,
     nowMonotonic,
   });
   const first = warm('https://a/sfu/v1');

@@ -9,11 +9,9 @@
  */
 
 import { serverTimeNow } from '@/core/server-clock';
-import { callTag } from '@/diagnostics/create-push-diag-log';
 import type { Did } from '@/lib/did';
-import type { measureCallStep } from '@/services/call-media/call-step-timing';
+import { logCallStage, measureCallStep } from '@/services/call-media/call-step-timing';
 import { ServiceError } from '@/services/http/service-error';
-import type { PushLog } from '@/services/meeting/round-trip-times';
 import { describeErr, type RoomToken, type roomTokenCache, type TokenSigner } from './room-token';
 import type { OnKeyProvider, SfuConnect, SfuConnection } from './sfu-connect';
 import type { SfuLocator } from './sfu-locator';
@@ -41,14 +39,11 @@ interface SelfConnectPorts {
   discoverCandidates: SfuLocator['discoverCandidates'];
   selector: Pick<typeof sfuSelector, 'prewarm' | 'select' | 'reportFailure'>;
   tokens: typeof roomTokenCache;
-  measureCallStep: typeof measureCallStep;
-  pushLog: PushLog;
   now?(): number;
 }
 
 export function createSelfConnect(ports: SelfConnectPorts) {
-  const { room, discoverCandidates, selector, tokens, measureCallStep, pushLog } = ports;
-  const { now = serverTimeNow } = ports;
+  const { room, discoverCandidates, selector, tokens, now = serverTimeNow } = ports;
   const { conn } = room;
   let running: { meetingId: string; task: Promise<SfuConnection> } | undefined;
 
@@ -164,8 +159,7 @@ export function createSelfConnect(ports: SelfConnectPorts) {
       tokens.get([candidate], meetingId, senderDid, signer, { onCandidateFailed }),
     );
     const tokenMs = now() - askedAt;
-    const ctx = { mid: callTag(meetingId), stage: 'token_ready', ms: tokenMs };
-    pushLog('call', 'info', 'connect-timing', { ctx });
+    logCallStage(meetingId, 'token_ready', { ms: tokenMs });
     conn.update({ timings: { tokenMs } });
     return token;
   }

@@ -9,7 +9,6 @@ import { createSfuLocator } from './sfu-locator';
 const NOW = 1_700_000_000_000;
 const [ONE, OTHER] = ['A'.repeat(22), 'B'.repeat(22)];
 const candidateOf = (peerId: string) => ({ peerId, wsUrl: `wss://${peerId}/rtc`, apiUrl: '' });
-const measureCallStep = <T>(_id: string, _step: string, task: () => Promise<T>) => task();
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -33,7 +32,7 @@ function createMedia() {
 
 function setUp() {
   const media = createMedia();
-  const connect = createSfuConnect({ media, measureCallStep });
+  const connect = createSfuConnect(media);
   const enter = (meetingId: string, changes: object = {}) => {
     const video = { room: meetingId, roomJoin: true };
     const claims = JSON.stringify({ identity: 'me', exp: NOW, video });
@@ -120,8 +119,6 @@ function setUpAlone(names = ['a', 'b']) {
       reportFailure: (peerId) => void failed.add(peerId),
     },
     tokens: tokens as never,
-    measureCallStep,
-    pushLog: vi.fn(),
   });
   const enterAlone = (meetingId: string, changes: object = {}) =>
     connectToSfu({ meetingId, senderDid: didNamed('me'), signer: {} as TokenSigner, ...changes });
@@ -184,7 +181,6 @@ test.each<[string, string[] | Error, string[], string | undefined, string | null
     selector: { ...nothing, select },
     networkPrewarmer: { ...nothing, warm },
     controlPrewarmer: { ...nothing, warm },
-    measureCallStep,
   });
   if (located) {
     expect(await locateSfu()).toEqual({ peerId: located, wsUrl: `wss://${located}`, apiUrl: '' });

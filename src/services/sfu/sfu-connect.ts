@@ -11,7 +11,7 @@
 
 import { CodedError, messageOf } from '@/lib/errors';
 import type { SfuKeyProvider } from '@/platform/calls/sfu-media.types';
-import type { measureCallStep } from '@/services/call-media/call-step-timing';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
 import type { liveKitClient } from '@/services/call-media/media-client';
 import type { MediaTicket } from '@/services/wire/gen/signal-v1-meeting';
 import { describeErr, type RoomToken, roomTokenFromMeetingTicket } from './room-token';
@@ -67,17 +67,14 @@ export interface RoomEntry {
  */
 export const MEDIA_NOT_WANTED = 'ERR_MEDIA_NOT_WANTED';
 
-interface ConnectPorts {
-  media: Pick<
-    typeof liveKitClient,
-    'prepare' | 'connect' | 'disconnect' | 'promoteStandby' | 'onConnectionState'
-  >;
-  measureCallStep: typeof measureCallStep;
-}
+type Media = Pick<
+  typeof liveKitClient,
+  'prepare' | 'connect' | 'disconnect' | 'promoteStandby' | 'onConnectionState'
+>;
 
 export type SfuConnect = ReturnType<typeof createSfuConnect>;
 
-export function createSfuConnect({ media, measureCallStep }: ConnectPorts) {
+export function createSfuConnect(media: Media) {
   const conn = createSfuConnState();
   const { getConnSnapshot, subscribeConn } = conn;
   let owner: string | undefined;

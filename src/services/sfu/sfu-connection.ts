@@ -1,8 +1,6 @@
 /** The functions with which the app finds media servers and connects to their rooms. */
 
 import { SFU_STATIC_CANDIDATES } from '@/core/build-config';
-import { pushLog } from '@/diagnostics/push-diag-log';
-import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { liveKitClient } from '@/services/call-media/media-client';
 import { controlChannelPrewarmer } from './control-prewarm';
 import { callNetworkPrewarmer } from './network-prewarm';
@@ -19,12 +17,11 @@ const locator = createSfuLocator({
   selector: sfuSelector,
   networkPrewarmer: callNetworkPrewarmer,
   controlPrewarmer: controlChannelPrewarmer,
-  measureCallStep,
 });
 
 export const { locateSfu, prewarmSfu, invalidateCallPrewarm } = locator;
 
-const connect = createSfuConnect({ media: liveKitClient, measureCallStep });
+const connect = createSfuConnect(liveKitClient);
 
 export const {
   getConnSnapshot,
@@ -40,6 +37,4 @@ export const { connectToSfu } = createSelfConnect({
   discoverCandidates: locator.discoverCandidates,
   selector: sfuSelector,
   tokens: roomTokenCache,
-  measureCallStep,
-  pushLog,
 });

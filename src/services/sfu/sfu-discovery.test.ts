@@ -13,7 +13,6 @@ function setUp(relays = ['a', 'b']) {
   const directory = createSfuDirectory({
     getRelayRestUrlsRanked: async () => relays,
     postProto: postProto as never,
-    steps: { beginCallStep: () => () => {}, measureCallStep: (_id, _step, task) => task() },
     now: () => now,
   });
   const pass = (ms: number) => {

@@ -42,13 +42,12 @@ interface LookupReply {
 interface DiscoveryPorts {
   getRelayRestUrlsRanked(): Promise<readonly string[]>;
   postProto: typeof postProto;
-  steps: { beginCallStep: typeof beginCallStep; measureCallStep: typeof measureCallStep };
   now(): number;
 }
 
 /** Asks the relays for the media servers. The result is kept as long as the relay says. */
 export function createSfuDirectory(ports: DiscoveryPorts) {
-  const { getRelayRestUrlsRanked, postProto, steps, now: clock } = ports;
+  const { getRelayRestUrlsRanked, postProto, now: clock } = ports;
   let cached: { at: number; result: SfuLookupResult } | undefined;
   let running: Promise<SfuLookupResult> | undefined;
 
@@ -59,9 +58,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
   async function discover(options: LookupOptions): Promise<SfuLookupResult> {
     const { limit = LIMIT, timeoutMs, diagnosticMeetingId: id = '' } = options;
     const body = { limit: Math.min(Math.max(1, limit), MAX_LIMIT) };
-    const relays = await steps.measureCallStep(id, 'sfu_relay_rank', async () =>
-      getRelayRestUrlsRanked(),
-    );
+    const relays = await measureCallStep(id, 'sfu_relay_rank', getRelayRestUrlsRanked);
     return hedgedRace(relays, {
       isGood: ({ candidates, rejected }) => candidates.length + rejected.length > 0,
       nobody: new ServiceError(
@@ -72,7 +69,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
         const post = () => postProto<LookupReply>(relay, '/v1/sfu-lookup', body, timeoutMs, signal);
         const attempt = relays.indexOf(relay);
         try {
-          const reply = await steps.measureCallStep(id, 'sfu_lookup_http', post, { attempt });
+          const reply = await measureCallStep(id, 'sfu_lookup_http', post, { attempt });
           return read(relay, reply, options);
         } catch (error) {
           if (!signal.aborted) {
@@ -91,7 +88,7 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
     { now, diagnosticMeetingId: id = '' }: LookupOptions,
   ): SfuLookupResult {
     const fields = { candidateCount: sfus.length };
-    const finish = steps.beginCallStep(id, 'sfu_record_verify', fields);
+    const finish = beginCallStep(id, 'sfu_record_verify', fields);
     try {
       // Each signature takes a moment to check, and a relay may send any number of records.
       const reported = sfus.slice(0, MAX_LIMIT).map(({ peer_id, record }) => ({
@@ -162,6 +159,5 @@ const detailOf = (error: unknown): string =>
 export const sfuDirectory = createSfuDirectory({
   getRelayRestUrlsRanked,
   postProto,
-  steps: { beginCallStep, measureCallStep },
   now: serverTimeNow,
 });

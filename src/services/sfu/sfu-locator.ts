@@ -1,4 +1,4 @@
-import type { measureCallStep } from '@/services/call-media/call-step-timing';
+import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { ServiceError } from '@/services/http/service-error';
 import type { controlChannelPrewarmer } from './control-prewarm';
 import type { callNetworkPrewarmer } from './network-prewarm';
@@ -21,15 +21,13 @@ interface LocatorPorts {
   selector: Pick<typeof sfuSelector, 'prewarm' | 'select' | 'isFresh' | 'invalidate'>;
   networkPrewarmer: typeof callNetworkPrewarmer;
   controlPrewarmer: typeof controlChannelPrewarmer;
-  measureCallStep: typeof measureCallStep;
 }
 
 export type SfuLocator = ReturnType<typeof createSfuLocator>;
 
 /** Finds the media server for a new call or meeting, and prepares the connection to it. */
 export function createSfuLocator(ports: LocatorPorts) {
-  const { directory, staticCandidates, selector, measureCallStep } = ports;
-  const { networkPrewarmer, controlPrewarmer } = ports;
+  const { directory, staticCandidates, selector, networkPrewarmer, controlPrewarmer } = ports;
 
   async function discoverCandidates(meetingId?: string): Promise<readonly SfuCandidate[]> {
     try {

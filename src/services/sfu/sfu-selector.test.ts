@@ -19,7 +19,6 @@ function setUp(answers: Record<string, object | Error> = {}) {
   });
   const selector = createSfuSelector({
     httpGetJson,
-    measureCallStep: (_id, _step, task) => task(),
     now: () => now,
     stopwatch: () => 0,
   });

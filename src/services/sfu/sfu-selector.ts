@@ -41,15 +41,13 @@ interface SelectOptions {
 
 interface SelectorPorts {
   httpGetJson(baseUrl: string, path: string, options: { timeoutMs: number }): Promise<unknown>;
-  measureCallStep: typeof measureCallStep;
   now(): number;
   /** A clock that never jumps, unlike the server time, which each answer can correct. */
   stopwatch(): number;
 }
 
 /** Selects a media server for a meeting. Measures all of them first if their data is outdated. */
-export function createSfuSelector(ports: SelectorPorts) {
-  const { httpGetJson, measureCallStep, now, stopwatch } = ports;
+export function createSfuSelector({ httpGetJson, now, stopwatch }: SelectorPorts) {
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
   let measuring: Promise<void> | undefined;
@@ -186,7 +184,6 @@ export function scoreCandidate(
 
 export const sfuSelector = createSfuSelector({
   httpGetJson,
-  measureCallStep,
   now: serverTimeNow,
   stopwatch: nowMonotonic,
 });

@@ -1,20 +1,14 @@
-import type { serverTimeNow } from '@/core/server-clock';
-import type { pushLog } from '@/diagnostics/push-diag-log';
+import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
 import { type SfuRoom, type SfuTrack, Track } from '@/platform/calls/sfu-media';
-import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
+import { logCallStage } from '@/services/call-media/call-step-timing';
+import { isLive, type MediaState } from '@/services/call-media/media-state';
 
 /** When to measure how much sound flows, in milliseconds after both sides can hear each other. */
 export const AUDIO_PROBE_AT_MS = [500, 1500, 3000, 6000] as const;
 
-interface AudioProbePorts {
-  state: MediaState;
-  pushLog: typeof pushLog;
-  serverTimeNow: typeof serverTimeNow;
-}
-
 /** Records in the call diagnostics how much sound flows in the first seconds of a call. */
-export function createAudioProbes({ state, pushLog, serverTimeNow }: AudioProbePorts) {
+export function createAudioProbes(state: MediaState) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
 
   function clear(): void {
@@ -24,19 +18,17 @@ export function createAudioProbes({ state, pushLog, serverTimeNow }: AudioProbeP
 
   async function sample(room: SfuRoom, meetingId: string, sinceOpenMs: number): Promise<void> {
     const microphone = microphoneOf(room)?.track;
-    const ctx: Record<string, unknown> = {
-      mid: meetingTag(meetingId),
-      stage: 'audio_probe',
+    const fields: Record<string, unknown> = {
       sinceOpenMs,
       localEnabled: microphone?.mediaStreamTrack.enabled ?? 'none',
     };
     try {
-      Object.assign(ctx, await readSent(microphone));
-      Object.assign(ctx, await readReceived(remoteAudioTracks(room)));
+      Object.assign(fields, await readSent(microphone));
+      Object.assign(fields, await readReceived(remoteAudioTracks(room)));
     } catch (error) {
-      ctx.error = messageOf(error).slice(0, 120);
+      fields.error = messageOf(error).slice(0, 120);
     }
-    pushLog('call', 'info', 'connect-timing', { ctx });
+    logCallStage(meetingId, 'audio_probe', fields);
   }
 
   return {

@@ -1,11 +1,11 @@
-import type { pushLog } from '@/diagnostics/push-diag-log';
 import type { Did } from '@/lib/did';
 import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { type SfuRemotePublication, type SfuRoom, Track } from '@/platform/calls/sfu-media';
+import { logCallStage } from '@/services/call-media/call-step-timing';
 import { type DeviceDoor, NOT_WANTED } from '@/services/call-media/device-door';
 import type { LocalPublishing } from '@/services/call-media/local-publishing';
 import type { MediaEvents } from '@/services/call-media/media-events';
-import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
+import { isLive, type MediaState } from '@/services/call-media/media-state';
 import { participantsOfDid } from '@/services/call-media/participant-identity';
 import { type AudioProbes, microphoneOf, remoteAudioTracks } from './audio-probes';
 import type { WarmAudio } from './warm-audio';
@@ -25,7 +25,6 @@ interface CallAudioGatePorts {
   warmAudio: Pick<WarmAudio, 'take'>;
   probes: Pick<AudioProbes, 'start'>;
   door: Pick<DeviceDoor, 'openMicrophone' | 'enableMicrophone' | 'isOn'>;
-  pushLog: typeof pushLog;
 }
 
 /**
@@ -36,7 +35,7 @@ interface CallAudioGatePorts {
  *                   but disabled       sound to play      heard at once
  */
 export function createCallAudioGate(ports: CallAudioGatePorts) {
-  const { state, events, publishing, warmAudio, probes, door, pushLog } = ports;
+  const { state, events, publishing, warmAudio, probes, door } = ports;
 
   const startMicrophone = (meetingId: string) =>
     door.openMicrophone(meetingId).catch((error) => {
@@ -154,13 +153,7 @@ export function createCallAudioGate(ports: CallAudioGatePorts) {
         ({ trackPublications }) => [...trackPublications.values()],
       );
       publications.forEach(subscribeQuietly);
-      pushLog('call', 'info', 'connect-timing', {
-        ctx: {
-          mid: meetingTag(meetingId),
-          stage: 'remote_audio_released',
-          publications: publications.length,
-        },
-      });
+      logCallStage(meetingId, 'remote_audio_released', { publications: publications.length });
     },
 
     subscribeQuietly,

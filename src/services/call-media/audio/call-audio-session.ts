@@ -1,20 +1,12 @@
 import { createQueue } from '@/lib/queue';
 import type { loadAudioSession } from '@/platform/calls/sfu-media';
-import type { measureCallStep } from '@/services/call-media/call-step-timing';
-
-interface CallAudioSessionPorts {
-  loadAudioSession: typeof loadAudioSession;
-  measureCallStep: typeof measureCallStep;
-}
+import { measureCallStep } from '@/services/call-media/call-step-timing';
 
 /**
  * Starts and stops the phone's audio mode for calls. Each start or stop waits for the previous one,
  * even if the call has ended in the meantime.
  */
-export function createCallAudioSession({
-  loadAudioSession,
-  measureCallStep,
-}: CallAudioSessionPorts) {
+export function createCallAudioSession(load: typeof loadAudioSession) {
   const inTurn = createQueue();
   let starting: Promise<boolean> | null = null;
 
@@ -29,7 +21,7 @@ export function createCallAudioSession({
       if (starting) return starting;
       const start = inTurn(() =>
         measureCallStep(meetingId, 'audio_session', async () => {
-          await (await loadAudioSession()).start(isLoud);
+          await (await load()).start(isLoud);
           return true;
         }),
       );
@@ -46,7 +38,7 @@ export function createCallAudioSession({
       try {
         await inTurn(async () => {
           // An audio session that failed to start doesn't have to be stopped.
-          if (await started?.catch(() => false)) await (await loadAudioSession()).stop();
+          if (await started?.catch(() => false)) await (await load()).stop();
         });
       } catch (error) {
         // The audio session couldn't be stopped, so it still counts as started, and the next `stop`

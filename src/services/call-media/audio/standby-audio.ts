@@ -1,8 +1,8 @@
-import type { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure } from '@/lib/errors';
 import { RoomEvent, type SfuRoom } from '@/platform/calls/sfu-media';
+import { logCallStage } from '@/services/call-media/call-step-timing';
 import type { MediaEvents } from '@/services/call-media/media-events';
-import { type MediaState, meetingTag } from '@/services/call-media/media-state';
+import type { MediaState } from '@/services/call-media/media-state';
 import type { CallAudioSession } from './call-audio-session';
 import type { WarmAudio } from './warm-audio';
 
@@ -11,7 +11,6 @@ interface StandbyAudioPorts {
   events: Pick<MediaEvents, 'emitParticipants'>;
   audioSession: Pick<CallAudioSession, 'start'>;
   warmAudio: Pick<WarmAudio, 'start'>;
-  pushLog: typeof pushLog;
 }
 
 /**
@@ -19,7 +18,7 @@ interface StandbyAudioPorts {
  * room lets them speak only after the answer.
  */
 export function createStandbyAudio(ports: StandbyAudioPorts) {
-  const { state, events, audioSession, warmAudio, pushLog } = ports;
+  const { state, events, audioSession, warmAudio } = ports;
   return {
     /**
      * Starts the audio session and the microphone in the background, once the user has answered and
@@ -43,16 +42,8 @@ export function createStandbyAudio(ports: StandbyAudioPorts) {
       const refuse = (reason: string): false => {
         const { canPublish = false, canSubscribe = false } =
           room?.localParticipant.permissions ?? {};
-        pushLog('call', 'warn', 'connect-timing', {
-          ctx: {
-            mid: meetingTag(meetingId),
-            stage: 'standby_promote_failed',
-            reason,
-            canPublish,
-            canSubscribe,
-            timeoutMs,
-          },
-        });
+        const fields = { reason, canPublish, canSubscribe, timeoutMs };
+        logCallStage(meetingId, 'standby_promote_failed', fields, 'warn');
         return false;
       };
 

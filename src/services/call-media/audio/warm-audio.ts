@@ -1,15 +1,13 @@
-import type { serverTimeNow } from '@/core/server-clock';
-import type { pushLog } from '@/diagnostics/push-diag-log';
+import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import type { SfuLocalTrack, SfuRoom } from '@/platform/calls/sfu-media';
+import { logCallStage } from '@/services/call-media/call-step-timing';
 import type { DeviceDoor } from '@/services/call-media/device-door';
-import { isLive, type MediaState, meetingTag } from '@/services/call-media/media-state';
+import { isLive, type MediaState } from '@/services/call-media/media-state';
 
 interface WarmAudioPorts {
   state: MediaState;
   door: Pick<DeviceDoor, 'openMicrophone'>;
-  pushLog: typeof pushLog;
-  serverTimeNow: typeof serverTimeNow;
 }
 
 type MaybeTrack = Promise<SfuLocalTrack | undefined>;
@@ -18,8 +16,7 @@ type MaybeTrack = Promise<SfuLocalTrack | undefined>;
  * Starts the microphone as soon as the user has answered a call. That takes a while, in which the
  * call connects. It stays disabled until the user may be heard.
  */
-export function createWarmAudio(ports: WarmAudioPorts) {
-  const { state, door, pushLog, serverTimeNow } = ports;
+export function createWarmAudio({ state, door }: WarmAudioPorts) {
   let warm: { room: SfuRoom; track: MaybeTrack } | null = null;
 
   function take(room: SfuRoom): MaybeTrack | undefined {
@@ -40,10 +37,7 @@ export function createWarmAudio(ports: WarmAudioPorts) {
           created.stop();
           return undefined;
         }
-        const ms = serverTimeNow() - startedAt;
-        pushLog('call', 'info', 'connect-timing', {
-          ctx: { mid: meetingTag(meetingId), stage: 'mic_warm', ms },
-        });
+        logCallStage(meetingId, 'mic_warm', { ms: serverTimeNow() - startedAt });
         return created;
       }, logFailure('[livekit] mic warm-up failed (publish creates the track itself):'));
       warm = { room, track };

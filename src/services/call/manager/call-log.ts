@@ -1,6 +1,6 @@
-import { callTag, type DiagLevel } from '@/diagnostics/create-push-diag-log';
-import { pushLog } from '@/diagnostics/push-diag-log';
+import type { DiagLevel } from '@/diagnostics/create-push-diag-log';
 import { logFailure } from '@/lib/errors';
+import { logCallStage } from '@/services/call-media/call-step-timing';
 
 /** Logs an error that the call survives, for example a signal that couldn't be sent. */
 export const goOn = logFailure('[call] 信令发送失败(不影响相位推进):');
@@ -15,6 +15,5 @@ export function logConnectStage(
   fields: Record<string, unknown> = {},
   level: DiagLevel = 'info',
 ): void {
-  const ctx = { mid: callTag(meetingId), callId: meetingId, stage, ...fields };
-  pushLog('call', level, 'connect-timing', { ctx });
+  logCallStage(meetingId, stage, { callId: meetingId, ...fields }, level);
 }

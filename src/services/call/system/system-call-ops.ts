@@ -2,6 +2,7 @@ import { callTag } from '@/diagnostics/create-push-diag-log';
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { SystemCallUi } from '@/platform/calls/system-call-ui';
+import { logCallStage } from '@/services/call-media/call-step-timing';
 import type { SystemCallMemory } from './system-call-memory';
 import type { SystemCallOp } from './system-call-types';
 
@@ -56,8 +57,7 @@ export function createSystemCallOps({ native, memory, schedule }: SystemCallOpsP
   function answerReady(ref: string): void {
     readied.add(ref);
     const supported = native.answerReady !== undefined;
-    const ctx = { mid: callTag(ref), stage: 'callkit_answer_ready', supported };
-    pushLog('call', 'info', 'connect-timing', { ctx });
+    logCallStage(ref, 'callkit_answer_ready', { supported });
     native.answerReady?.(ref);
   }
 
