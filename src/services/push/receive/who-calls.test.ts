@@ -15,24 +15,25 @@ const inviteTo = (meetingId: string, more: Partial<PendingConferenceInvite> = {}
     ...more,
   }) as PendingConferenceInvite;
 
-test.each<[string, Partial<ConferenceState>, PendingConferenceInvite | null, string]>([
-  ['a meeting that only mirrors an old invite', { seededFromInvite: true }, null, 'none'],
-  ['one that mirrors an invite', { seededFromInvite: true }, inviteTo('m'), 'invited'],
-  ['one that the phone is invited to again', {}, inviteTo('m'), 'invited'],
-  ['one while another invites', {}, inviteTo('n'), 'in'],
-  ['an invite alone', { meetingId: '' }, inviteTo('n'), 'invited'],
-])('what %s means', (_, conference, invite, kind) => {
-  const { meetingStance, meetingRingingNow, meetingInviteForAction } = createMeetingStance({
+test.each<[string, Partial<ConferenceState>, PendingConferenceInvite | null, boolean]>([
+  ['a meeting that only mirrors an old invite', { seededFromInvite: true }, null, false],
+  ['one that mirrors an invite', { seededFromInvite: true }, inviteTo('m'), true],
+  ['one that the phone is invited to again', {}, inviteTo('m'), true],
+  ['one while another invites', {}, inviteTo('n'), false],
+  ['an invite alone', { meetingId: '' }, inviteTo('n'), true],
+])('what %s means', (_, conference, invite, isInvited) => {
+  const ringing = { now: true };
+  const { meetingRingingNow, meetingInviteForAction } = createMeetingStance({
     conferenceState: () => ({ meetingId: 'm', seededFromInvite: false, ...conference }),
-    isHostingConference: () => true,
-    conferenceInviteRinging: () => false,
+    conferenceInviteRinging: () => ringing.now,
     pendingInvite: () => invite,
     serverTimeNow: () => 0,
   });
-  expect(meetingStance().kind).toBe(kind);
-  // An invite can still be answered when it no longer rings.
+  expect(meetingRingingNow()).toBe(isInvited);
+  ringing.now = false;
   expect(meetingRingingNow()).toBe(false);
-  expect(meetingInviteForAction()).toBe(kind === 'invited' ? invite : null);
+  // An invite can still be answered when it no longer rings.
+  expect(meetingInviteForAction()).toBe(isInvited ? invite : null);
 });
 
 test('a call is from its peer, a meeting from whoever invites, in their group', () => {
