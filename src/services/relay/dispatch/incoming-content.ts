@@ -12,7 +12,7 @@ import { did16 } from '@/services/e2ee/device-signer';
 import { sessionAddr } from '@/services/relay/addresses';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
 import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
-import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
+import type { ReceiptLedger } from '@/services/relay/receipts/receipt-ledger';
 import { advanceRecvHlc } from '@/services/relay/seq-hlc';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { decodeOrLog, type ReceivedMessage } from './received-message';

@@ -5,7 +5,7 @@ import { decodeReceipt } from '@/services/chat/codecs/payloads';
 import { resolveReceiptApply } from '@/services/chat/messages/receipt-exclusions';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import { noteReceiptApplied } from '@/services/relay/receipt-diagnostics';
-import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
+import type { ReceiptLedger } from '@/services/relay/receipts/receipt-ledger';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import type { OwnCopies } from './own-copies';
 import type { ReceivedMessage } from './received-message';

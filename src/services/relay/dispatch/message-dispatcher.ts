@@ -4,7 +4,7 @@ import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
-import type { ReceiptLedger } from '@/services/relay/receipts/create-receipt-ledger';
+import type { ReceiptLedger } from '@/services/relay/receipts/receipt-ledger';
 import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';

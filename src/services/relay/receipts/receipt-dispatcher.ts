@@ -16,9 +16,9 @@ import type { RunningAccount } from '@/services/relay/lifecycle/running-account'
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { ReceiptLedger } from './create-receipt-ledger';
 import { createOwedReceipts, type ReceiptOutcome, receiptKey } from './owed-receipts';
 import type { ReceiptKind } from './receipt-exclusion-dao';
+import type { ReceiptLedger } from './receipt-ledger';
 
 interface ReceiptDispatcherPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount' | 'isConnected'>;
