@@ -4,7 +4,6 @@ import { appInfo } from '@/platform/app-info';
 import { isOfThisInstallation, secureGet, secureSet } from '@/state/persist';
 import * as vault from './biometric-vault';
 import { createAppLock } from './create-app-lock';
-import { cryptoMod } from './crypto-mod';
 
 export {
   biometricAvailability as appLockBiometricAvailability,
@@ -13,7 +12,6 @@ export {
 
 const appLock = createAppLock({
   ...vault,
-  cryptoMod,
   // If users forget the PIN, they can only reinstall the app. iPhones keep the lock's settings even
   // then, so settings from an earlier installation are ignored.
   async secureGet(key) {

@@ -1,7 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { createAppLock } from './create-app-lock';
 import type { BioResult } from './create-biometric-vault';
-import { cryptoMod } from './crypto-mod';
 
 vi.spyOn(console, 'info').mockReturnValue();
 
@@ -25,7 +24,6 @@ function setUp({ useSystemBiometrics = false, stored = null as string | null } =
     disarmBiometric: vi.fn(async () => {
       token = null;
     }),
-    cryptoMod: vi.fn(cryptoMod),
     secureGet: vi.fn(async () => stored),
     secureSet: vi.fn(async (_key: string, text: string) => {
       stored = text;
@@ -147,13 +145,6 @@ describe('the PIN', () => {
     await lock.disableAppLock();
     expect(lock.appLockConfig()).toMatchObject({ enabled: false, hash: '', timing: 'm1' });
     expect(ports.disarmBiometric).toHaveBeenCalled();
-  });
-
-  test('is not set without cryptography', async () => {
-    const { lock, ports } = setUp();
-    ports.cryptoMod.mockReturnValue(null);
-    await expect(lock.setAppLockPin(PIN)).rejects.toThrow('crypto module unavailable');
-    expect(ports.secureSet).not.toHaveBeenCalled();
   });
 });
 

@@ -1,10 +1,11 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { hasCode, logFailure } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import { pause } from '@/lib/wait';
+import { primitives } from '@/platform/primitives';
 import { SECURE_STORAGE_UNAVAILABLE } from '@/state/persist-common';
 import { createAbsence } from './absence';
 import type { BiometricVault, BioResult } from './create-biometric-vault';
-import type { LockCrypto } from './crypto-mod';
 import {
   cooldownLeft,
   DEFAULT_LOCK_CONFIG,
@@ -41,7 +42,6 @@ interface AppLockPorts
     | 'readBiometricToken'
     | 'useSystemBiometrics'
   > {
-  cryptoMod(): LockCrypto | null;
   secureGet(key: string): Promise<string | null>;
   secureSet(key: string, text: string): Promise<void>;
   serverTimeNow(): number;
@@ -60,14 +60,6 @@ export function createAppLock(ports: AppLockPorts) {
 
   const change = (changes: Partial<ReturnType<typeof state.get>>) =>
     state.set({ ...state.get(), ...changes });
-
-  function lockCrypto(): LockCrypto {
-    const loaded = ports.cryptoMod();
-    if (!loaded) throw new Error('[app-lock] crypto module unavailable');
-    return loaded;
-  }
-
-  const digest = (text: string) => lockCrypto().sha256(text);
 
   /**
    * Stores new settings. They only apply if that succeeds, so that the lock is the same after a
@@ -127,7 +119,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   async function setAppLockPin(pin: string): Promise<boolean> {
     if (!isValidPin(pin)) return false;
-    const salt = lockCrypto().randomBytes(SALT_BYTES);
+    const salt = randomHex(SALT_BYTES);
     const hash = hashPin(pin, salt, digest);
     await save({ enabled: true, salt, hash, fails: 0, cooldownUntil: 0 });
     change({ locked: false });
@@ -166,7 +158,7 @@ export function createAppLock(ports: AppLockPorts) {
 
   async function armWithToken(prompt: string): Promise<BioResult> {
     if (!ports.canUseBiometrics()) return 'unsupported';
-    const token = lockCrypto().randomBytes(ports.BIO_TOKEN_BYTES);
+    const token = randomHex(ports.BIO_TOKEN_BYTES);
     await ports.disarmBiometric();
 
     beginSystemUI(ports.serverTimeNow());
@@ -263,6 +255,10 @@ export function createAppLock(ports: AppLockPorts) {
     noteAppForeground,
   };
 }
+
+const digest = (text: string): string => bytesToHex(primitives.sha256(utf8ToBytes(text)));
+
+const randomHex = (bytes: number): string => bytesToHex(primitives.randomBytes(bytes));
 
 /**
  * Whether an error in reading the lock's settings may be temporary. Damaged text stays damaged, and

@@ -25,12 +25,12 @@ function setUp({ microphone = answer(false, true), canReselect = true, isInFront
     isInFront: () => isInFront,
     imagePicker: async () => ({ pickPicture: async () => null, takePicture: async () => null }),
     mediaLibrary: async () => ({
+      canReselectMedia: canReselect,
       getMediaPermission: media,
       requestMediaPermission: media,
       reselectMedia: async (kinds) => void calls.push(`reselect ${kinds}`),
     }),
     permissions: async () => ({ getPermission: async () => microphone, requestPermission }),
-    reselection: async () => ({ supportsMediaLibraryReselection: () => canReselect }),
   });
   return { ui, calls, media, requestPermission };
 }

@@ -20,13 +20,12 @@ interface SystemUiPorts extends Pick<AppLock, 'beginSystemUI' | 'finishSystemUI'
   mediaLibrary(): Promise<
     Pick<
       typeof import('@/platform/media/media-library'),
-      'getMediaPermission' | 'requestMediaPermission' | 'reselectMedia'
+      'canReselectMedia' | 'getMediaPermission' | 'requestMediaPermission' | 'reselectMedia'
     >
   >;
   permissions(): Promise<
     Pick<typeof import('@/platform/permissions'), 'getPermission' | 'requestPermission'>
   >;
-  reselection(): Promise<typeof import('./media-library-capability')>;
 }
 
 /**
@@ -61,11 +60,8 @@ export function createSystemUi(ports: SystemUiPorts) {
     withSystemUI(async () => (await ports.mediaLibrary()).requestMediaPermission(ACCESS[purpose]));
 
   async function reselectMediaLibraryPermission(purpose: MediaPurpose): Promise<void> {
-    const { supportsMediaLibraryReselection } = await ports.reselection();
-    if (!supportsMediaLibraryReselection()) return;
-    await withSystemUI(async () =>
-      (await ports.mediaLibrary()).reselectMedia(ACCESS[purpose].kinds),
-    );
+    const { canReselectMedia, reselectMedia } = await ports.mediaLibrary();
+    if (canReselectMedia) await withSystemUI(() => reselectMedia(ACCESS[purpose].kinds));
   }
 
   const getMicPermission = async (): Promise<Permission> =>

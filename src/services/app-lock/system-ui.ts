@@ -24,5 +24,4 @@ export const {
   imagePicker: () => import('@/platform/media/image-picker'),
   mediaLibrary: () => import('@/platform/media/media-library'),
   permissions: () => import('@/platform/permissions'),
-  reselection: () => import('./media-library-capability'),
 });
