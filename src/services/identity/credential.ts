@@ -1,3 +1,4 @@
+import { THRESHOLD_META } from '@/core/build-config';
 import type { Did } from '@/lib/did';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import { type KeyPair, type ShamirShare, thresholdIndexWallet } from '@/services/crypto';
@@ -9,7 +10,20 @@ import {
   type OidcKind,
   thresholdIndexOidc,
 } from './account-seed';
-import type * as Threshold from './backup/threshold-client';
+import {
+  buildOidcGate,
+  buildWeb3Gate,
+  type GatePurpose,
+  type OidcGate,
+  type OidcGateInput,
+  postSharesOidc,
+  postSharesWeb3,
+  recoverSharesOidc,
+  recoverSharesWeb3,
+  type SignChallenge,
+  type ThresholdNode,
+  type Web3Gate,
+} from './backup/threshold-client';
 import { type BackupGating, toStoreOidcGating, toStoreWalletGating } from './store-gating';
 import type { ZkMaterial } from './zk-material';
 
@@ -28,7 +42,7 @@ export interface Credential {
    * Makes the proof for the servers that the user has this sign-in or wallet. With a wallet, the
    * user has to sign each time.
    */
-  openGate(purpose: Threshold.GatePurpose): Promise<OpenGate>;
+  openGate(purpose: GatePurpose): Promise<OpenGate>;
 }
 
 /**
@@ -36,11 +50,9 @@ export interface Credential {
  * `gating` proves the same to the store. `eph` decrypts the nodes' answers.
  */
 export type OpenGate = { eph: KeyPair; gating: BackupGating } & (
-  | { kind: 'oidc'; gate: Threshold.OidcGate }
-  | { kind: 'wallet'; gate: Threshold.Web3Gate }
+  | { kind: 'oidc'; gate: OidcGate }
+  | { kind: 'wallet'; gate: Web3Gate }
 );
-
-export type GatePorts = Pick<typeof Threshold, 'buildOidcGate' | 'buildWeb3Gate'>;
 
 /**
  * Puts together what the threshold nodes need to check a sign-in with Google or Apple. `eph`,
@@ -52,7 +64,7 @@ export const oidcGateInput = (
   idToken: string,
   kind: OidcKind,
   iss: string,
-): Threshold.OidcGateInput => {
+): OidcGateInput => {
   const claims = decodeJwtClaims(idToken);
   return {
     idToken,
@@ -66,22 +78,14 @@ export const oidcGateInput = (
   };
 };
 
-export const oidcDid = (
-  { kind, sub, aud, iss }: Pick<Threshold.OidcGateInput, 'kind' | 'sub' | 'aud' | 'iss'>,
-  salt: string,
-): Did => didFromAccountSeed(accountSeedOidc(kind, sub, aud, iss, BigInt(salt)));
-
 export const walletDid = (address: string, salt: string): Did =>
   didFromAccountSeed(accountSeedWallet(address, BigInt(salt)));
 
-export function oidcCredential(
-  input: Threshold.OidcGateInput,
-  { buildOidcGate }: Pick<GatePorts, 'buildOidcGate'>,
-): Credential {
+export function oidcCredential(input: OidcGateInput): Credential {
   const { kind, sub, aud, iss, eph } = input;
   return {
     index: bytesToB64(thresholdIndexOidc(kind, sub, aud, iss)),
-    didFor: (salt) => oidcDid(input, salt),
+    didFor: (salt) => didFromAccountSeed(accountSeedOidc(kind, sub, aud, iss, BigInt(salt))),
     async openGate() {
       const gate = buildOidcGate(input);
       return { kind: 'oidc', gate, eph, gating: toStoreOidcGating(gate) };
@@ -92,13 +96,13 @@ export function oidcCredential(
 export interface Wallet {
   /** The address of the wallet: "0x" and 40 hexadecimal digits. */
   address: string;
-  web3SignChallenge: Threshold.SignChallenge;
+  web3SignChallenge: SignChallenge;
 }
 
-export function walletCredential(
-  { address: text, web3SignChallenge: signChallenge }: Wallet,
-  { buildWeb3Gate }: Pick<GatePorts, 'buildWeb3Gate'>,
-): Credential {
+export function walletCredential({
+  address: text,
+  web3SignChallenge: signChallenge,
+}: Wallet): Credential {
   const address = walletHexToBytes(text);
   return {
     index: bytesToB64(thresholdIndexWallet(address)),
@@ -110,32 +114,24 @@ export function walletCredential(
   };
 }
 
-export type ShareReadPorts = Pick<typeof Threshold, 'recoverSharesOidc' | 'recoverSharesWeb3'> & {
-  THRESHOLD_META: Threshold.ThresholdMeta;
-};
-
-export type SharePostPorts = Pick<typeof Threshold, 'postSharesOidc' | 'postSharesWeb3'> & {
-  THRESHOLD_META: Threshold.ThresholdMeta;
-};
-
 /** Sends each node its share of a key. `open` has to be for writing. */
-export const storeShares = (
-  { THRESHOLD_META: meta, postSharesOidc, postSharesWeb3 }: SharePostPorts,
+export function storeShares(
   open: OpenGate,
-  nodes: readonly Threshold.ThresholdNode[],
+  nodes: readonly ThresholdNode[],
   shares: readonly ShamirShare[],
-): Promise<void> =>
-  open.kind === 'oidc'
-    ? postSharesOidc({ nodes, shares, meta, gate: open.gate })
-    : postSharesWeb3({ nodes, shares, meta, gate: open.gate });
+): Promise<void> {
+  const posting = { nodes, shares, meta: THRESHOLD_META };
+  return open.kind === 'oidc'
+    ? postSharesOidc({ ...posting, gate: open.gate })
+    : postSharesWeb3({ ...posting, gate: open.gate });
+}
 
 /**
  * Restores the key whose shares the nodes store. This key decrypts the backup, together with the
  * two-step password if there is one. `fits` checks whether a restored key is the right one.
  */
 export function recoverWrapKey(
-  { THRESHOLD_META, recoverSharesOidc, recoverSharesWeb3 }: ShareReadPorts,
-  nodes: readonly Threshold.ThresholdNode[],
+  nodes: readonly ThresholdNode[],
   open: OpenGate,
   fits: (wrapKey: Uint8Array) => boolean,
 ): Promise<Uint8Array> {

@@ -3,7 +3,6 @@ import { CodedError } from '@/lib/errors';
 import type { OidcKind } from './account-seed';
 import {
   type Credential,
-  type GatePorts,
   oidcCredential,
   oidcGateInput,
   type Wallet,
@@ -19,10 +18,8 @@ export type ReauthCredential =
   | { kind: 'oidc'; jwt: string; oidcKind: OidcKind; iss: string; material: ZkMaterial }
   | ({ kind: 'wallet' } & Wallet);
 
-export const credentialOf = (reauth: ReauthCredential, ports: GatePorts): Credential =>
-  reauth.kind === 'oidc'
-    ? oidcCredential(gateInputOf(reauth), ports)
-    : walletCredential(reauth, ports);
+export const credentialOf = (reauth: ReauthCredential): Credential =>
+  reauth.kind === 'oidc' ? oidcCredential(gateInputOf(reauth)) : walletCredential(reauth);
 
 export const gateInputOf = ({
   material,

@@ -1,7 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CodedError, messageOf } from '@/lib/errors';
 import { generateAccountIk } from '@/services/crypto';
-import type { ThresholdNode } from './backup/threshold-client';
 import { walletDid } from './credential';
 import { createRevocation, type RevocationPorts } from './revocation';
 
@@ -21,15 +20,8 @@ function setUp() {
   const ik = generateAccountIk();
   const recover = vi.fn(async () => ({ ik, salt: '42', index: 'index', gating: {} as never }));
   const ports = {
-    buildOidcGate: vi.fn(),
-    buildWeb3Gate: vi.fn(async () => ({ gate: {} as never, eph: ik })),
     recoverOidcIdentity: recover,
     recoverWalletIdentity: recover,
-    THRESHOLD_META: { k: 2, n: 3 },
-    THRESHOLD_NODES: [1, 2, 3].map((shareIndex) => ({ baseUrl: `${shareIndex}`, shareIndex })),
-    resolveThresholdNodes: async (nodes: readonly ThresholdNode[]) => [...nodes],
-    postSharesOidc: vi.fn(),
-    postSharesWeb3: vi.fn(async () => {}),
     storeGetAccountIK: vi.fn(async () => ({ accountIkPub: 'key', valid: true })),
     storeRevokeDID: vi.fn<RevocationPorts['storeRevokeDID']>(async () => ({})),
     storeDeleteBackup: vi.fn(async () => true),

@@ -11,9 +11,8 @@ import { bytesToB64, concatU8, u64BE, utf8 } from '@/services/store/bytes';
 import { removeKey } from './backup/older-key';
 import type { putPasswordHint } from './backup/password-hint';
 import { type createRecovery, NO_HINT, type RecoveredKey } from './backup/recovery';
-import type { ThresholdNode } from './backup/threshold-client';
-import type { resolveThresholdNodes } from './backup/threshold-discovery';
-import type { GatePorts, OpenGate, SharePostPorts } from './credential';
+import { resolveThresholdNodes } from './backup/threshold-discovery';
+import type { OpenGate } from './credential';
 import type { createDeviceEnrollment } from './device-enrollment';
 import {
   credentialOf,
@@ -28,13 +27,12 @@ const PURGE_PAUSES_MS = [0, 500, 1000, 2000];
 const RELEASE_TIMEOUT_MS = 4000;
 const NOTICE_MS = 3000;
 
-export type RevocationPorts = GatePorts &
-  Pick<typeof Store, 'storeGetAccountIK' | 'storeRevokeDID' | 'storeDeleteBackup'> &
+export type RevocationPorts = Pick<
+  typeof Store,
+  'storeGetAccountIK' | 'storeRevokeDID' | 'storeDeleteBackup'
+> &
   Pick<ReturnType<typeof createRecovery>, 'recoverOidcIdentity' | 'recoverWalletIdentity'> &
-  SharePostPorts &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'revokeDeviceWithIk'> & {
-    THRESHOLD_NODES: readonly ThresholdNode[];
-    resolveThresholdNodes: typeof resolveThresholdNodes;
     putPasswordHint: typeof putPasswordHint;
     notifyRemoval: typeof notifyRemoval;
     releaseUsername: typeof releaseUsername;
@@ -84,7 +82,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
         console.log('[revoke] 云端备份已清理,deleted:', isDeleted);
         // The key goes last: without it, a backup that is still there couldn't be told from one with
         // a two-step password.
-        return removeKey(ports, await ports.resolveThresholdNodes(ports.THRESHOLD_NODES), open);
+        return removeKey(await resolveThresholdNodes(), open);
       } catch (error) {
         logFailure('[revoke] 清理云端备份失败:')(error);
       }
@@ -122,7 +120,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
      */
     revokeDid: (reauth: ReauthCredential, did: Did, password = ''): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt, index }) => {
-        const credential = credentialOf(reauth, ports);
+        const credential = credentialOf(reauth);
         if (!isBackupOf(did, credential, salt)) {
           if ((await ports.storeGetAccountIK(did)).valid) throw otherAccount(ports);
           console.log(
@@ -157,7 +155,7 @@ export function createRevocation({ sleep = pause, ...ports }: RevocationPorts) {
       password = '',
     ): Promise<void> =>
       withAccountKey(reauth, password, async ({ ik, salt }) => {
-        if (!isBackupOf(did, credentialOf(reauth, ports), salt)) {
+        if (!isBackupOf(did, credentialOf(reauth), salt)) {
           throw otherAccount(ports);
         }
         await removeWithNotice(did, () => ports.revokeDeviceWithIk(ik, did, signerPub));

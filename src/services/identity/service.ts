@@ -1,4 +1,3 @@
-import { THRESHOLD_META, THRESHOLD_NODES } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { notifyRemoval } from '@/services/account/pref-notice';
@@ -11,8 +10,6 @@ import * as store from '@/services/store/account-calls';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { getPasswordHint, putPasswordHint } from './backup/password-hint';
 import { createRecovery } from './backup/recovery';
-import * as threshold from './backup/threshold-client';
-import { resolveThresholdNodes } from './backup/threshold-discovery';
 import { createDeviceEnrollment } from './device-enrollment';
 import { deviceFormFactor, deviceLabel } from './device-label';
 import { createIdentitySecurity } from './identity-security';
@@ -29,10 +26,6 @@ export { buildProveInput, prepareZkMaterial } from './zk-material';
 const neighbours = {
   ...store,
   ...devices,
-  ...threshold,
-  THRESHOLD_NODES,
-  THRESHOLD_META,
-  resolveThresholdNodes,
   prove,
   getPasswordHint,
   putPasswordHint,

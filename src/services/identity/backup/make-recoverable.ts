@@ -1,3 +1,4 @@
+import { THRESHOLD_META } from '@/core/build-config';
 import type { Did } from '@/lib/did';
 import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import {
@@ -7,12 +8,7 @@ import {
   sealBackup,
   shamirSplit,
 } from '@/services/crypto';
-import {
-  type Credential,
-  type OpenGate,
-  type SharePostPorts,
-  storeShares,
-} from '@/services/identity/credential';
+import { type Credential, type OpenGate, storeShares } from '@/services/identity/credential';
 import { type PaymentFlow, traceOf } from '@/services/identity/registration/registration-trace';
 import {
   type BackupWriter,
@@ -22,18 +18,14 @@ import {
 import type { createUnfinishedShares } from '@/services/identity/registration/unfinished-shares';
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64 } from '@/services/store/bytes';
-import type * as Threshold from './threshold-client';
-import type { resolveThresholdNodes } from './threshold-discovery';
+import { resolveThresholdNodes } from './threshold-discovery';
 
 const NODE_FAILED = '门限备份失败（①分片→门限），注册已中止可重试：';
 const STORE_FAILED = '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：';
 
 export type BackupPorts = RivalPorts &
-  SharePostPorts &
   Pick<ReturnType<typeof createUnfinishedShares>, 'noteShares' | 'forgetShares'> &
   Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'> & {
-    THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
-    resolveThresholdNodes: typeof resolveThresholdNodes;
     readGateOf(index: string): OpenGate | undefined;
   };
 
@@ -56,20 +48,20 @@ export async function makeRecoverable(
   { did, accountIk, salt, credential, flow }: NewIdentity,
 ): Promise<() => Promise<void>> {
   const phase = (name: string) => traceOf(flow)('register.phase', { phase: name });
-  const { THRESHOLD_NODES, THRESHOLD_META: meta } = ports;
+  const { k, n } = THRESHOLD_META;
 
   phase('threshold-discovery');
-  const nodes = await ports.resolveThresholdNodes(THRESHOLD_NODES);
+  const nodes = await resolveThresholdNodes();
   // Restoring the key needs `k` shares, and each node stores one. With fewer nodes, the key could
   // be stored but never restored.
-  if (nodes.length < meta.k) {
+  if (nodes.length < k) {
     const text = `未配置门限网络${flow ? '或缺钱包签名' : ''}，无法完成可恢复注册`;
     throw new CodedError('ERR_TOO_FEW_NODES', text);
   }
   const wrapKey = generateWrapKey();
   const { encBlob, encSalt } = sealBackup(accountIk, salt, deriveContentKey(wrapKey, ''));
   const blobs = { encBlob: hexToB64(encBlob), encSalt: hexToB64(encSalt) };
-  const shares = shamirSplit(wrapKey, meta.k, meta.n);
+  const shares = shamirSplit(wrapKey, k, n);
 
   phase('backup-sign');
   const open = await credential.openGate('write');
@@ -126,7 +118,7 @@ function writerFor(
   const storeFailed = failWith('ERR_BACKUP_NOT_KEPT', STORE_FAILED);
   return {
     async postShare(node, shares) {
-      await storeShares(ports, open, [node], shares).catch(nodeFailed);
+      await storeShares(open, [node], shares).catch(nodeFailed);
     },
     putBackup: (blobs) => ports.storePutBackup(did, { ...request, blobs }).catch(storeFailed),
     deleteBackup: () => ports.storeDeleteBackup(request).catch(storeFailed),

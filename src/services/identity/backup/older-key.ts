@@ -1,10 +1,11 @@
+import { THRESHOLD_META } from '@/core/build-config';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError, logFailure } from '@/lib/errors';
 import { primitives } from '@/platform/primitives';
 import type { ShamirShare } from '@/services/crypto';
-import { type OpenGate, type SharePostPorts, storeShares } from '@/services/identity/credential';
+import { type OpenGate, storeShares } from '@/services/identity/credential';
 import { concatU8, toHex } from '@/services/store/bytes';
-import type { readShare, ThresholdMeta, ThresholdNode } from './threshold-client';
+import { readShare, type ThresholdNode } from './threshold-client';
 
 // The threshold nodes keep the shares of a backup's key until others replace them. So they tell
 // whether a sign-in had an identity, even if the store of its backup denies it. Whoever deletes an
@@ -20,21 +21,16 @@ export type ShareHash = string;
 export const shareHash = ({ x, y }: ShamirShare): ShareHash =>
   toHex(primitives.sha256(concatU8(Uint8Array.of(x), y)));
 
-export interface OlderKeyPorts {
-  THRESHOLD_META: ThresholdMeta;
-  readShare: typeof readShare;
-}
-
 /**
  * Returns the hashes of the nodes' shares if a key can be restored from them, and otherwise none.
  * Shares that are in `known` don't count. Fails if too few nodes answer to be certain.
  */
 export async function findOlderKey(
-  { readShare, THRESHOLD_META: { k } }: OlderKeyPorts,
   nodes: readonly ThresholdNode[],
   { gate, eph }: OpenGate,
   known: readonly ShareHash[],
 ): Promise<ShareHash[]> {
+  const { k } = THRESHOLD_META;
   const found: ShareHash[] = [];
   let unanswered = nodes.length;
   const isImpossible = () => found.length + unanswered < k;
@@ -61,18 +57,14 @@ export async function findOlderKey(
  * Replaces the shares of a deleted identity's key, so that the next sign-up isn't taken for one that
  * would overwrite an identity. Never rejects.
  */
-export async function removeKey(
-  ports: SharePostPorts,
-  nodes: readonly ThresholdNode[],
-  open: OpenGate,
-): Promise<void> {
-  const shares = Array.from({ length: ports.THRESHOLD_META.n }, (_, place) => ({
+export async function removeKey(nodes: readonly ThresholdNode[], open: OpenGate): Promise<void> {
+  const shares = Array.from({ length: THRESHOLD_META.n }, (_, place) => ({
     x: place + 1,
     y: new Uint8Array(WRAP_KEY_BYTES),
   }));
   await Promise.all(
     nodes.map((node) =>
-      storeShares(ports, open, [node], shares).catch(
+      storeShares(open, [node], shares).catch(
         logFailure(`[threshold] ${node.baseUrl} keeps the share of a deleted identity:`),
       ),
     ),

@@ -6,12 +6,10 @@ import type * as Devices from '@/services/e2ee/device-session';
 import type { OidcKind } from '@/services/identity/account-seed';
 import {
   type Credential,
-  type GatePorts,
   type OpenGate,
   oidcCredential,
   oidcGateInput,
   recoverWrapKey,
-  type ShareReadPorts,
   type Wallet,
   walletCredential,
 } from '@/services/identity/credential';
@@ -21,9 +19,9 @@ import type { BackupGating } from '@/services/identity/store-gating';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
-import { findOlderKey, type OlderKeyPorts, type ShareHash } from './older-key';
-import type * as Threshold from './threshold-client';
-import type { resolveThresholdNodes } from './threshold-discovery';
+import { findOlderKey, type ShareHash } from './older-key';
+import type { OidcGateInput, ThresholdNode } from './threshold-client';
+import { resolveThresholdNodes } from './threshold-discovery';
 
 export interface WalletRecoveryInput extends Wallet {
   password?: string;
@@ -69,10 +67,7 @@ export interface Remains {
   shares: ShareHash[];
 }
 
-type RecoveryPorts = GatePorts &
-  ShareReadPorts &
-  OlderKeyPorts &
-  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
+type RecoveryPorts = Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
   Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<
     typeof Devices,
@@ -84,8 +79,6 @@ type RecoveryPorts = GatePorts &
     | 'selfDeviceState'
   > &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice' | 'revokeSupersededDevice'> & {
-    THRESHOLD_NODES: readonly Threshold.ThresholdNode[];
-    resolveThresholdNodes: typeof resolveThresholdNodes;
     cacheRemarkPdk(accountIk: KeyPair, did: Did): Promise<void>;
     t(text: string): string;
   };
@@ -124,8 +117,8 @@ export function createRecovery(ports: RecoveryPorts) {
     }
   }
 
-  async function findNodes(nobody: string): Promise<Threshold.ThresholdNode[]> {
-    const nodes = await ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
+  async function findNodes(nobody: string): Promise<ThresholdNode[]> {
+    const nodes = await resolveThresholdNodes();
     if (nodes.length === 0) throw new Error(nobody);
     return nodes;
   }
@@ -138,7 +131,7 @@ export function createRecovery(ports: RecoveryPorts) {
     if (!backup) {
       throw new CodedError('ERR_NOTHING_KEPT', 'store 无该身份的加密备份（GetBackup 未命中）');
     }
-    const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, password));
+    const wrapKey = await recoverWrapKey(nodes, gate, opensBackup(backup, password));
     return { ...open(wrapKey, backup, password), ...request };
   }
 
@@ -148,11 +141,11 @@ export function createRecovery(ports: RecoveryPorts) {
    */
   async function isUnfinished(
     { index }: Credential,
-    nodes: readonly Threshold.ThresholdNode[],
+    nodes: readonly ThresholdNode[],
     gate: OpenGate,
   ): Promise<boolean> {
     const own = await ports.unfinishedShares(index);
-    return own.length > 0 && (await findOlderKey(ports, nodes, gate, own)).length === 0;
+    return own.length > 0 && (await findOlderKey(nodes, gate, own)).length === 0;
   }
 
   async function recoverSession(credential: Credential, password = ''): Promise<RecoveryOutcome> {
@@ -162,12 +155,12 @@ export function createRecovery(ports: RecoveryPorts) {
     const backup = await ports.storeGetBackup(request);
     if (!backup) {
       const own = await ports.unfinishedShares(credential.index);
-      const shares = await findOlderKey(ports, nodes, gate, own);
+      const shares = await findOlderKey(nodes, gate, own);
       proofWithoutIdentity = { index: credential.index, gate, remains: { shares } };
       return shares.length > 0 ? 'missing' : null;
     }
 
-    const wrapKey = await recoverWrapKey(ports, nodes, gate, opensBackup(backup, password));
+    const wrapKey = await recoverWrapKey(nodes, gate, opensBackup(backup, password));
     const { ik, salt } = open(wrapKey, backup, password);
     try {
       const did = credential.didFor(salt);
@@ -247,16 +240,14 @@ export function createRecovery(ports: RecoveryPorts) {
     /**
      * Restores the account key from its backup, for example to certify or revoke a device with it.
      */
-    recoverOidcIdentity: async (
-      input: Threshold.OidcGateInput,
-      password?: string,
-    ): Promise<RecoveredKey> => recoverIdentity(oidcCredential(input, ports), password),
+    recoverOidcIdentity: async (input: OidcGateInput, password?: string): Promise<RecoveredKey> =>
+      recoverIdentity(oidcCredential(input), password),
 
     recoverWalletIdentity: async ({
       password,
       ...wallet
     }: WalletRecoveryInput): Promise<RecoveredKey> =>
-      recoverIdentity(walletCredential(wallet, ports), password),
+      recoverIdentity(walletCredential(wallet), password),
 
     /** Makes this phone a device of the identity. `iss` is used if the token names no issuer. */
     recoverOidcSession: async (
@@ -266,13 +257,13 @@ export function createRecovery(ports: RecoveryPorts) {
       iss: string,
       password?: string,
     ): Promise<RecoveryOutcome> =>
-      recoverSession(oidcCredential(oidcGateInput(material, idToken, kind, iss), ports), password),
+      recoverSession(oidcCredential(oidcGateInput(material, idToken, kind, iss)), password),
 
     recoverWalletSession: async ({
       password,
       ...wallet
     }: WalletRecoveryInput): Promise<RecoveryOutcome> =>
-      recoverSession(walletCredential(wallet, ports), password),
+      recoverSession(walletCredential(wallet), password),
 
     /**
      * Returns the proof for changing the backup. A wallet's signature for reading doesn't allow
@@ -283,7 +274,7 @@ export function createRecovery(ports: RecoveryPorts) {
       readGating: BackupGating,
     ): Promise<BackupGating> {
       if (credential.kind !== 'wallet') return readGating;
-      return (await walletCredential(credential, ports).openGate('write')).gating;
+      return (await walletCredential(credential).openGate('write')).gating;
     },
   };
 }

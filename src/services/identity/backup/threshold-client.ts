@@ -16,8 +16,6 @@ import { httpPostJson } from '@/services/http/json-client';
 import { type OidcKind, thresholdIndexOidc } from '@/services/identity/account-seed';
 import { b64ToBytes, bytesToB64, concatU8, toHex, utf8 } from '@/services/store/bytes';
 
-export { toStoreWalletGating } from '@/services/identity/store-gating';
-
 const WALLET_GATE_EPOCH = 100;
 const RANDOMNESS_LENGTH = 16;
 const DEFAULT_VERSION = 'v2';

@@ -1,4 +1,5 @@
 import '@/core/app-core';
+import { THRESHOLD_NODES } from '@/core/build-config';
 import { coreConfig } from '@/core/runtime';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
@@ -31,7 +32,7 @@ export function __clearSrvCache(): void {
  * list, so the same DNS records must always give the same list.
  */
 export async function resolveThresholdNodes(
-  configured: readonly ThresholdNode[],
+  configured: readonly ThresholdNode[] = THRESHOLD_NODES,
   name = coreConfig().thresholdSrvName,
 ): Promise<ThresholdNode[]> {
   if (!name) return [...configured];

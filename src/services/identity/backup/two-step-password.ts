@@ -9,11 +9,7 @@ import {
   sealHint,
   wipeAccountIk,
 } from '@/services/crypto';
-import {
-  type GatePorts,
-  recoverWrapKey,
-  type ShareReadPorts,
-} from '@/services/identity/credential';
+import { recoverWrapKey } from '@/services/identity/credential';
 import {
   credentialOf,
   isBackupOf,
@@ -30,8 +26,7 @@ import {
   openRecovered,
   opensBackup,
 } from './recovery';
-import type { ThresholdNode } from './threshold-client';
-import type { resolveThresholdNodes } from './threshold-discovery';
+import { resolveThresholdNodes } from './threshold-discovery';
 
 export interface BackupPasswordChange {
   oldPassword: string;
@@ -40,12 +35,8 @@ export interface BackupPasswordChange {
   hint?: string;
 }
 
-export type TwoStepPorts = GatePorts &
-  ShareReadPorts &
-  Pick<typeof Store, 'storeGetBackup' | 'storeRenewBackup'> &
+export type TwoStepPorts = Pick<typeof Store, 'storeGetBackup' | 'storeRenewBackup'> &
   Pick<ReturnType<typeof createRecovery>, 'buildStoreWriteGating'> & {
-    THRESHOLD_NODES: readonly ThresholdNode[];
-    resolveThresholdNodes: typeof resolveThresholdNodes;
     getPasswordHint: typeof getPasswordHint;
     putPasswordHint: typeof putPasswordHint;
     t(text: string): string;
@@ -53,8 +44,6 @@ export type TwoStepPorts = GatePorts &
 
 /** Sets the password that protects a backup, and stores a hint for users who forget it. */
 export function createTwoStepPassword(ports: TwoStepPorts) {
-  const findNodes = () => ports.resolveThresholdNodes(ports.THRESHOLD_NODES);
-
   function open(wrapKey: Uint8Array, backup: Store.BackupBlobs, password: string) {
     try {
       return openRecovered(wrapKey, backup, password);
@@ -67,9 +56,9 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
   return {
     /** Returns null if there is no hint, or if it can't be decrypted. */
     async fetchPasswordHint(reauth: ReauthCredential): Promise<string | null> {
-      const nodes = await findNodes();
+      const nodes = await resolveThresholdNodes();
       if (nodes.length === 0) return null;
-      const credential = credentialOf(reauth, ports);
+      const credential = credentialOf(reauth);
       const { index } = credential;
       const gate = await credential.openGate('read');
       const { found, enabled, hintEnc } = await ports.getPasswordHint(index, gate.gating);
@@ -82,7 +71,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
         }
       };
       const fits = (wrapKey: Uint8Array) => hintIn(wrapKey) !== null;
-      return hintIn(await recoverWrapKey(ports, nodes, gate, fits));
+      return hintIn(await recoverWrapKey(nodes, gate, fits));
     },
 
     /** Encrypts the backup again with the new password. The shares of its key don't change. */
@@ -91,9 +80,9 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       did: Did,
       { oldPassword, newPassword, hint = '' }: BackupPasswordChange,
     ): Promise<void> {
-      const nodes = await findNodes();
+      const nodes = await resolveThresholdNodes();
       if (nodes.length === 0) throw new Error('未配置门限网络,无法设置两步验证');
-      const credential = credentialOf(reauth, ports);
+      const credential = credentialOf(reauth);
       const { index } = credential;
       const gate = await credential.openGate('read');
       const { gating } = gate;
@@ -108,7 +97,7 @@ export function createTwoStepPassword(ports: TwoStepPorts) {
       const passwordFor = (key: Uint8Array) =>
         [oldPassword, newPassword ?? '', ''].find((password) => opensBackup(backup, password)(key));
       const fits = (key: Uint8Array) => passwordFor(key) !== undefined;
-      const wrapKey = await recoverWrapKey(ports, nodes, gate, fits);
+      const wrapKey = await recoverWrapKey(nodes, gate, fits);
       const { ik, salt } = open(wrapKey, backup, passwordFor(wrapKey) ?? oldPassword);
       try {
         if (!isBackupOf(did, credential, salt)) throw otherAccount(ports);

@@ -1,5 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { bodyOf, type Did, didHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { decodeJwtClaims } from '@/lib/jwt-payload';
 import type { syncWalletCreationChain } from '@/services/account/wallet-identity';
@@ -17,7 +17,13 @@ import type {
   RecoveredKey,
   WalletRecoveryInput,
 } from '@/services/identity/backup/recovery';
-import { oidcDid, oidcGateInput, walletDid } from '@/services/identity/credential';
+import {
+  type Credential,
+  oidcCredential,
+  oidcGateInput,
+  walletCredential,
+} from '@/services/identity/credential';
+import { isBackupOf } from '@/services/identity/reauth';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 import { toHex } from '@/services/store/bytes';
 import { encodePairAppData, isEmail, type PairIdentity } from './pair-app-data';
@@ -44,10 +50,10 @@ export function createPairEndorsement(ports: EndorsementPorts) {
   async function endorse(
     { ik, salt }: RecoveredKey,
     offer: PairQrOffer,
-    { did, didFor, identityFacts }: Endorsement,
+    { did, credential, identityFacts }: Endorsement,
   ): Promise<SealedPairGrant> {
     try {
-      if (didHex(didFor(salt)) !== bodyOf(did)) {
+      if (!isBackupOf(did, credential, salt)) {
         throw new Error('重认证身份与当前 DID 不一致，拒绝扫码授权');
       }
       return sealAuthorization(ik, did, offer, await identityFacts(ik));
@@ -98,7 +104,7 @@ export function createPairEndorsement(ports: EndorsementPorts) {
       const tellsFacts = options !== undefined || offer.recoveryKeyRequest !== undefined;
       return endorse(await ports.recoverOidcIdentity(input, password), offer, {
         did,
-        didFor: (salt) => oidcDid(input, salt),
+        credential: oidcCredential(input),
         identityFacts: async () => {
           const email = decodeJwtClaims(idToken).email?.trim() ?? '';
           return tellsFacts ? { method: kind, ...(isEmail(email) && { owner: email }) } : null;
@@ -115,7 +121,7 @@ export function createPairEndorsement(ports: EndorsementPorts) {
       const { address } = wallet;
       return endorse(await ports.recoverWalletIdentity(wallet), offer, {
         did,
-        didFor: (salt) => walletDid(address, salt),
+        credential: walletCredential(wallet),
         identityFacts: async (ik) => {
           if (!meta && offer.recoveryKeyRequest === undefined) return null;
           const creationChain = await refreshChain(ik, did, meta?.creationChain);
@@ -128,7 +134,7 @@ export function createPairEndorsement(ports: EndorsementPorts) {
 
 interface Endorsement {
   did: Did;
-  didFor(salt: string): Did;
+  credential: Credential;
   identityFacts(accountIk: KeyPair): Promise<PairIdentity | null>;
 }
 

@@ -14,7 +14,6 @@ import { type BackupPorts, makeRecoverable } from '@/services/identity/backup/ma
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
 import {
   type Credential,
-  type GatePorts,
   oidcCredential,
   oidcGateInput,
   walletCredential,
@@ -48,8 +47,7 @@ export interface RegistrationResult {
 
 type OnProgress = (step: 'proving' | 'registering') => void;
 
-type RegistrationPorts = GatePorts &
-  BackupPorts &
+type RegistrationPorts = BackupPorts &
   Pick<typeof Store, 'storeRegisterDID' | 'storeGetAccountIK'> &
   Pick<typeof Devices, 'saveDeviceSession' | 'keepRegistration'> &
   Pick<ReturnType<typeof createDeviceEnrollment>, 'buildFirstDevice'> & {
@@ -141,7 +139,7 @@ export function createRegistration(ports: RegistrationPorts) {
       randomness: generateRandomness(),
       salt,
     });
-    const credential = walletCredential({ address, web3SignChallenge }, ports);
+    const credential = walletCredential({ address, web3SignChallenge });
     return register({ credential, salt, proof, payment, flow, onProgress });
   }
 
@@ -159,7 +157,7 @@ export function createRegistration(ports: RegistrationPorts) {
     ): Promise<RegistrationResult> {
       onProgress?.('proving');
       const proof = await ports.prove.prove(buildProveInput(material, idToken, kind));
-      const credential = oidcCredential(oidcGateInput(material, idToken, kind, iss), ports);
+      const credential = oidcCredential(oidcGateInput(material, idToken, kind, iss));
       return register({ credential, salt: material.salt, proof, onProgress });
     },
 

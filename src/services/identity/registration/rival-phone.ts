@@ -1,15 +1,12 @@
 import { equalBytes } from '@noble/curves/utils.js';
+import { THRESHOLD_META } from '@/core/build-config';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { type ShamirShare, shamirCombine } from '@/services/crypto';
-import {
-  findOlderKey,
-  type OlderKeyPorts,
-  type ShareHash,
-} from '@/services/identity/backup/older-key';
+import { findOlderKey, type ShareHash } from '@/services/identity/backup/older-key';
 import type { Remains } from '@/services/identity/backup/recovery';
-import type { ThresholdNode } from '@/services/identity/backup/threshold-client';
+import { readShare, type ThresholdNode } from '@/services/identity/backup/threshold-client';
 import type { Credential, OpenGate } from '@/services/identity/credential';
 import { otherAccount } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
@@ -27,8 +24,7 @@ const FRESH_MS = 3000;
  */
 const PAUSES_MS = [500, 1500];
 
-export type RivalPorts = OlderKeyPorts &
-  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
+export type RivalPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> & {
     remainsOf(index: string): Remains | undefined;
     t(text: string): string;
@@ -75,9 +71,9 @@ export function watchForRival(
    * can't be reached, because the registration goes on without it.
    */
   const shareOf = (node: ThresholdNode) =>
-    ports
-      .readShare(node, reader.gate, reader.eph)
-      .catch(logFailure(`[threshold] 节点 ${node.baseUrl} 核对分片失败:`));
+    readShare(node, reader.gate, reader.eph).catch(
+      logFailure(`[threshold] 节点 ${node.baseUrl} 核对分片失败:`),
+    );
 
   async function hasRivalsShare(node: ThresholdNode): Promise<boolean> {
     const share = await shareOf(node);
@@ -87,7 +83,7 @@ export function watchForRival(
   /** A store that denies a backup may be wrong, so the threshold nodes are asked, too. */
   async function expectNoOlderKey(agreed: readonly ShareHash[]): Promise<void> {
     const known = [...agreed, ...(await ports.unfinishedShares(credential.index))];
-    const older = await findOlderKey(ports, nodes, reader, known);
+    const older = await findOlderKey(nodes, reader, known);
     if (older.length > 0) throw otherAccount(ports);
   }
 
@@ -122,7 +118,7 @@ export function watchForRival(
     // The lost share can't be calculated from fewer than `k` others. If one of these is this
     // phone's, the other phone still has to replace it, and will then also replace the one on
     // `node`.
-    if (others.length < ports.THRESHOLD_META.k || others.some(isOwnShare)) return;
+    if (others.length < THRESHOLD_META.k || others.some(isOwnShare)) return;
     const rivals = shares.map(({ x }) => shareAt(x, others));
     await writer.postShare(node, rivals);
   }
