@@ -20,7 +20,6 @@ import { checkSignedIn } from '@/services/groups/signed-in';
 import { baselineAnnouncedJoins } from './announced-joins';
 import { confirmGroupWrite, isPatchApplied } from './group-exit';
 import { newGroupId } from './group-id';
-import { createGroupMessageSealing } from './group-message-sealing';
 import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
 import { createNormalGroupInvites, type NormalGroupInvitesPorts } from './normal-group-invites';
 import { createNormalGroupMembers, type NormalGroupMembersPorts } from './normal-group-members';
@@ -83,7 +82,6 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
   return {
     ...createNormalGroupMembers(ports),
     ...invites,
-    ...createGroupMessageSealing(),
     ...createGroupRefresh({
       authSnapshot,
       groups,

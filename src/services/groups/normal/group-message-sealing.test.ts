@@ -11,7 +11,7 @@ import { buildGroupBundle } from '@/services/groups/wire/group-bundle';
 import { aSigner } from '@/services/groups/wire/group-wire-fixture';
 import { encodeGroupBundle } from '@/services/wire/relay-codec';
 import { newGroupId } from './group-id';
-import { createGroupMessageSealing } from './group-message-sealing';
+import { openGroupIncoming } from './group-message-sealing';
 
 vi.mock('@/services/groups/requests/group-roster', () => ({
   cachedGroupMembers: vi.fn(() => []),
@@ -39,7 +39,6 @@ beforeEach(() => {
 async function setUp() {
   const groupId = newGroupId();
   await putGroupKey(ME, groupId, 1, KEY);
-  const { openGroupIncoming } = createGroupMessageSealing();
 
   /** Receives a message that is encrypted with a key derived from the group's first one. */
   async function receive(epoch: number, from = sender, reader = ME) {

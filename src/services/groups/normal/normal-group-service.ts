@@ -27,8 +27,6 @@ export const {
   setGroupMuteMember,
   refreshGroupLook,
   refreshGroupState,
-  sealGroupOutgoing,
-  openGroupIncoming,
 } = createNormalGroupService({
   authSnapshot: chats.authSnapshot,
   groups: groupsStore,

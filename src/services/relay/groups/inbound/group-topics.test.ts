@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { serverTimeNow } from '@/core/server-clock';
+import { publishGroupReadReceipt } from '@/services/groups/wire/group-transport';
 import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
-import { publishGroupReadReceipt } from '@/services/groups/wire/normal-group-transport';
 import { encodeMessage } from '@/services/wire/relay-codec';
 import { createGroupTopics } from './group-topics';
 

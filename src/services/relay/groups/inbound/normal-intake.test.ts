@@ -7,17 +7,22 @@ import { canonicalIdOf } from '@/services/chat/messages/message-ids';
 import { utf8Decode } from '@/services/crypto/utf8';
 import { noteMuteAll } from '@/services/groups/device-store/known-mutes';
 import { putGivenKey, putOwnersKey } from '@/services/groups/keys/unconfirmed-keys';
+import type {
+  openGroupIncoming,
+  sealGroupOutgoing,
+} from '@/services/groups/normal/group-message-sealing';
 import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { knownEpoch, noteStoreEpoch } from '@/services/groups/requests/known-epochs';
 import { buildGroupBundle, openGroupBundleRaw } from '@/services/groups/wire/group-bundle';
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
-import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
 import {
-  createNormalGroupTransport,
+  parseGroupMessage,
+  publishGroupMessage,
   publishGroupReadReceipt,
-} from '@/services/groups/wire/normal-group-transport';
+} from '@/services/groups/wire/group-transport';
+import { aSigner, aTopic, GROUP, stampOf } from '@/services/groups/wire/group-wire-fixture';
 import { decodeGroupBundle, encodeGroupBundle, type Message } from '@/services/wire/relay-codec';
 import { NO_MEMBER } from './intake';
 import { createNormalIntake } from './normal-intake';
@@ -28,6 +33,20 @@ vi.mock('@/services/groups/requests/group-requests', () => ({
 vi.mock('@/services/groups/requests/group-roster', () => ({
   cachedGroupMembers: vi.fn(() => []),
   listMembers: vi.fn(async () => []),
+}));
+/** Everybody has the key of epoch 0. A text that names an epoch is encrypted with that one's key. */
+vi.mock('@/services/groups/normal/group-message-sealing', () => ({
+  async sealGroupOutgoing(...[signer, groupId, head, body]: Parameters<typeof sealGroupOutgoing>) {
+    const keyEpoch = Number(/epoch (\d+)/.exec(`${body}`)?.[1] ?? 0);
+    const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, KEY, body);
+    return { keyEpoch, content: encodeGroupBundle(bundle) };
+  },
+  async openGroupIncoming(...[, , content, ...from]: Parameters<typeof openGroupIncoming>) {
+    const bundle = decodeGroupBundle(content);
+    if (bundle.keyEpoch > 0) return { status: 'held', keyEpoch: bundle.keyEpoch };
+    const raw = openGroupBundleRaw(bundle, KEY, ...from);
+    return { status: 'ok', raw, text: utf8Decode(raw) };
+  },
 }));
 
 const KEY = new Uint8Array(32).fill(7);
@@ -51,19 +70,6 @@ function setUp() {
   const getMyGroup = vi.fn((): object | undefined => ({ role: 'member' }));
   const markGroupSentRead = vi.fn();
   const recoverMissingGroupKey = vi.fn(async () => {});
-  const groupTransport = createNormalGroupTransport({
-    sealGroupOutgoing: async (signer, groupId, head, body) => {
-      const keyEpoch = Number(/epoch (\d+)/.exec(`${body}`)?.[1] ?? 0);
-      const bundle = buildGroupBundle(signer, groupId, keyEpoch, head, KEY, body);
-      return { keyEpoch, content: encodeGroupBundle(bundle) };
-    },
-    async openGroupIncoming(_self, _groupId, content, sender, accountKey) {
-      const bundle = decodeGroupBundle(content);
-      if (bundle.keyEpoch > 0) return { status: 'held', keyEpoch: bundle.keyEpoch };
-      const raw = openGroupBundleRaw(bundle, KEY, sender, accountKey);
-      return { status: 'ok', raw, text: utf8Decode(raw) };
-    },
-  });
   const getPeerAccountIk = vi.fn(async (body: string) => {
     const person = [ann, ben, cat, dan, eve].find((each) => each?.signer.did.endsWith(body));
     return person?.accountKey ?? '';
@@ -86,7 +92,7 @@ function setUp() {
       getGroupMembers: () => [own, ...others],
       getMuteAllUntil: () => mutes.all,
     },
-    groupTransport,
+    groupTransport: { parseGroupMessage },
     keys: { recoverMissingGroupKey },
     normalGroups: { refreshGroupState: async () => ({ verdict: 'member' }) },
     lookUpNameForOthers: async () => 'Dan',
@@ -124,7 +130,7 @@ function setUp() {
       reader,
     },
     async write(person: typeof ann, text: string): Promise<Message> {
-      await groupTransport.publishGroupMessage(sendingOf(person), text);
+      await publishGroupMessage(sendingOf(person), text);
       return topic.last();
     },
     async read(person: typeof ann): Promise<Message> {

@@ -5,7 +5,7 @@ import { isSentNotice } from '@/services/chat-list/retranslate-system';
 import { isBeforeVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { parseGroupSystem, parseMeetingRecord } from '@/services/groups/wire/group-system-frames';
-import type { NormalGroupItem } from '@/services/groups/wire/normal-group-transport';
+import type { NormalGroupItem } from '@/services/groups/wire/group-transport';
 import { isAnyCallMessageType, isCallMessageType } from '@/services/relay/call-signal';
 import { decodeOrLog } from '@/services/relay/dispatch/received-message';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';

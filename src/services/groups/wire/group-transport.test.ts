@@ -1,53 +1,42 @@
 import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { canonicalDid } from '@/lib/did';
-import { utf8Decode } from '@/services/crypto/utf8';
-import { decodeGroupBundle, encodeGroupBundle, type Message } from '@/services/wire/relay-codec';
-import { buildGroupBundle, openGroupBundleRaw } from './group-bundle';
+import { clearGroupKeyRing, putGroupKey } from '@/services/groups/keys/group-keyring';
+import type { Message } from '@/services/wire/relay-codec';
 import { groupNonceOf, isGroupHeadAltered } from './group-head';
-import { aSigner, aTopic, forgeries, GROUP, stampOf, stored } from './group-wire-fixture';
 import {
-  createNormalGroupTransport,
+  parseGroupMessage,
   parseGroupReceipt,
+  publishGroupEdit,
+  publishGroupMessage,
   publishGroupReadReceipt,
-} from './normal-group-transport';
+} from './group-transport';
+import { aSigner, aTopic, forgeries, GROUP, stampOf, stored } from './group-wire-fixture';
 
 const KEY = new Uint8Array(32).fill(7);
 const ANCHOR = { senderDeviceId: hexToBytes('bb'.repeat(16)), senderSeq: 4 };
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
-/** Ann writes to a group, and Ben reads it with the keys of the given epochs. */
-function setUp(heldEpochs = [0]) {
+/** Ann writes to a group, and Ben reads it if he has its key. */
+async function setUp({ hasKey = true } = {}) {
   const [ann, ben] = [aSigner('a1'), aSigner('b2')];
   const topic = aTopic();
-  const transport = createNormalGroupTransport({
-    sealGroupOutgoing: async (signer, groupId, head, body) => ({
-      keyEpoch: 0,
-      content: encodeGroupBundle(buildGroupBundle(signer, groupId, 0, head, KEY, body)),
-    }),
-    async openGroupIncoming(_self, _groupId, content, sender, accountKey) {
-      const bundle = decodeGroupBundle(content);
-      const { keyEpoch } = bundle;
-      if (!heldEpochs.includes(keyEpoch)) return { status: 'held', keyEpoch };
-      const raw = openGroupBundleRaw(bundle, KEY, sender, accountKey);
-      return { status: 'ok', raw, text: utf8Decode(raw) };
-    },
-  });
+  await putGroupKey(ann.signer.did, GROUP, 0, KEY);
+  if (hasKey) await putGroupKey(ben.signer.did, GROUP, 0, KEY);
+  else await clearGroupKeyRing(ben.signer.did, GROUP);
   const accountKeyOf = vi.fn(async (did: string): Promise<string | null> => {
     return [ann, ben].find(({ signer }) => signer.did.endsWith(did))?.accountKey ?? null;
   });
   const sending = (seq: number) => ({
     ...{ transport: topic.transport, signer: ann.signer, groupId: GROUP, ...stampOf(seq) },
   });
-  const parse = (message: Message) =>
-    transport.parseGroupMessage(message, canonicalDid('b2'.repeat(16)), accountKeyOf);
-  return { topic, transport, accountKeyOf, sending, parse };
+  const parse = (message: Message) => parseGroupMessage(message, ben.signer.did, accountKeyOf);
+  return { topic, accountKeyOf, sending, parse };
 }
 
 test('a text reaches the others, live and from the store', async () => {
-  const { topic, transport, sending, parse } = setUp();
-  await transport.publishGroupMessage(sending(3), 'hello', true);
+  const { topic, sending, parse } = await setUp();
+  await publishGroupMessage(sending(3), 'hello', true);
   expect(topic.last()).toMatchObject({ messageType: 5, mentionAll: true });
 
   const device = 'a1'.repeat(16);
@@ -70,23 +59,23 @@ test.each([
   ['another sender', (message: Message) => ({ ...message, sender: hexToBytes('b2'.repeat(16)) })],
   ['no sender', (message: Message) => ({ ...message, sender: new Uint8Array(3) })],
 ])('a text that comes again under %s is dropped', async (_name, forge) => {
-  const { topic, transport, sending, parse } = setUp();
-  await transport.publishGroupMessage(sending(3), 'hello');
+  const { topic, sending, parse } = await setUp();
+  await publishGroupMessage(sending(3), 'hello');
   expect(await parse(forge(topic.last()))).toEqual({ status: 'dropped' });
   expect(await parse(topic.last())).toMatchObject({ status: 'ok' });
 });
 
 test('a text under the long id of an invented device is dropped', async () => {
-  const { topic, transport, sending, parse } = setUp();
+  const { topic, sending, parse } = await setUp();
   const { signer, ...stamp } = sending(3);
   const invented = { ...signer, deviceIdHex: 'a1'.repeat(60_000) };
-  await transport.publishGroupMessage({ ...stamp, signer: invented }, 'hello');
+  await publishGroupMessage({ ...stamp, signer: invented }, 'hello');
   expect(await parse(topic.last())).toEqual({ status: 'dropped' });
 });
 
 test('what can not be judged yet is not lost', async () => {
-  const { topic, transport, sending, parse, accountKeyOf } = setUp([]);
-  await transport.publishGroupEdit(sending(1), utf8ToBytes('edit'), ANCHOR);
+  const { topic, sending, parse, accountKeyOf } = await setUp({ hasKey: false });
+  await publishGroupEdit(sending(1), utf8ToBytes('edit'), ANCHOR);
   expect(await parse(topic.last())).toEqual({ status: 'held', groupId: GROUP, keyEpoch: 0 });
 
   accountKeyOf.mockRejectedValueOnce(new Error('offline'));
@@ -98,7 +87,7 @@ test('what can not be judged yet is not lost', async () => {
 });
 
 test('a receipt counts as it was signed, and only then', async () => {
-  const { topic, sending, accountKeyOf } = setUp();
+  const { topic, sending, accountKeyOf } = await setUp();
   const marks = [{ deviceHex: 'b2'.repeat(16), seq: 8 }];
   await publishGroupReadReceipt(sending(5), 0, []);
   expect(topic.messages()).toEqual([]);
