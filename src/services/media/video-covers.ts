@@ -33,42 +33,25 @@ interface VideoCoverPorts {
  * `videoCover` keeps them in memory only, because a file would remain after the video is deleted.
  */
 export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
-  const queue = new Set<() => void>();
+  const queue: (() => void)[] = [];
   const known = new Map<string, Uint8Array>();
   const loads = createJoinedLoads<string>(cancelled);
   const covers = createJoinedLoads<Uint8Array>(cancelled);
   let running = 0;
 
-  async function takeSlot(signal: AbortSignal): Promise<void> {
-    assertWanted(signal);
-    if (running < MOST_AT_ONCE) {
-      running += 1;
-      return;
-    }
-    // A finished task passes its slot directly to the next one in the queue, so that no other task
-    // can take it in between.
-    await new Promise<void>((resolve, reject) => {
-      const onAbort = () => {
-        queue.delete(take);
-        reject(cancelled());
-      };
-      const take = () => {
-        signal.removeEventListener('abort', onAbort);
-        resolve();
-      };
-      queue.add(take);
-      signal.addEventListener('abort', onAbort, { once: true });
-    });
+  /**
+   * Waits until a cover may be made. A finished task passes its slot directly to the next one in the
+   * queue, so that no other task can take it in between.
+   */
+  async function takeSlot(): Promise<void> {
+    if (running === MOST_AT_ONCE) return new Promise((resolve) => void queue.push(resolve));
+    running += 1;
   }
 
   function releaseSlot(): void {
-    const [next] = queue;
-    if (!next) {
-      running -= 1;
-      return;
-    }
-    queue.delete(next);
-    next();
+    const next = queue.shift();
+    if (next) next();
+    else running -= 1;
   }
 
   async function extractWithRetry(
@@ -77,18 +60,18 @@ export function createVideoCovers({ extractCover, takeFile }: VideoCoverPorts) {
     signal: AbortSignal,
   ): Promise<string> {
     for (let attempt = 1; ; attempt += 1) {
-      await takeSlot(signal);
+      await takeSlot();
       try {
+        assertWanted(signal);
         return await extractCover(uri);
       } catch (error) {
-        if (attempt >= attempts) throw error;
+        if (attempt >= attempts || signal.aborted) throw error;
         const details = { attempt, attempts, message: messageOf(error) };
         console.warn('[video-cover] extract failed, retrying', details);
       } finally {
         releaseSlot();
       }
       await wait(attempt === 1 ? FIRST_RETRY_MS : RETRY_MS, signal);
-      assertWanted(signal);
     }
   }
 
