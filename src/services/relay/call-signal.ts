@@ -7,7 +7,15 @@ import {
   CALL_MSG_TYPE,
   type CallMessageType,
 } from '@/services/wire/message-types';
-import { bytes, explicit, optional, recordCodec, text, uint } from '@/services/wire/record-codec';
+import {
+  bytes,
+  explicit,
+  optional,
+  type RecordOf,
+  recordCodec,
+  text,
+  uint,
+} from '@/services/wire/record-codec';
 import { Reader } from '@/services/wire/wire-io';
 
 export type CallKind =
@@ -90,60 +98,17 @@ const MEETING_ID_TEXT_BYTES = 22;
 
 type CallMedia = 'audio' | 'video';
 
-interface SignalDetails {
-  /** The time of the signal, as server time in milliseconds. */
-  ts: number;
-  sfuWsUrl?: string;
-  sfuPeerId?: string;
-  /** The secret from which the keys for the meeting's sound and video are derived. */
-  mms?: Uint8Array;
-  /** The number of the secret in `mms`, which grows with each new one. */
-  generation?: number;
-  /** How long after `ts` an invite can be accepted. */
-  ttlMs?: number;
-  deviceId?: Uint8Array;
-  durationMs?: number;
-  reason?: string;
-  ctrlKind?: number;
-  ctrlTarget?: Uint8Array;
-  ctrlFlag?: number;
-  hostDid?: Uint8Array;
-  groupId?: string;
-  instanceId?: Uint8Array;
-  requestId?: Uint8Array;
-  channelType?: number;
-  sfuApiUrl?: string;
-}
-
-export interface CallSignalBody extends SignalDetails {
-  /** The meeting's id in base64url. Only encoded signals have it as bytes. */
-  meetingId: string;
-  inviteWindow?: InviteWindow;
-}
-
-export interface CallSignal {
-  type: CallKind;
-  /** Only invites have a media type. */
-  mediaType?: CallMedia;
-  /**
-   * The signal's content. Only the signal that ends a call may have a `terminal`, which tells how
-   * the call went.
-   */
-  signal: CallSignalBody & { terminal?: CallTerminal };
-}
-
-interface WireSignal extends SignalDetails {
-  meetingId?: Uint8Array;
-  inviteWindow?: Uint8Array;
-}
-
-const wireSignal = recordCodec<WireSignal>({
+const wireSignal = recordCodec({
   meetingId: explicit(bytes(CALL_SIGNAL_TAG.MEETING_ID)),
+  /** The time of the signal, as server time in milliseconds. */
   ts: uint(CALL_SIGNAL_TAG.TS),
   sfuWsUrl: optional(text(CALL_SIGNAL_TAG.SFU_WS_URL)),
   sfuPeerId: optional(text(CALL_SIGNAL_TAG.SFU_PEER_ID)),
+  /** The secret from which the keys for the meeting's sound and video are derived. */
   mms: optional(bytes(CALL_SIGNAL_TAG.MMS)),
+  /** The number of the secret in `mms`, which grows with each new one. */
   generation: optional(uint(CALL_SIGNAL_TAG.GENERATION)),
+  /** How long after `ts` an invite can be accepted. */
   ttlMs: optional(uint(CALL_SIGNAL_TAG.TTL_MS)),
   deviceId: optional(bytes(CALL_SIGNAL_TAG.DEVICE_ID)),
   durationMs: optional(uint(CALL_SIGNAL_TAG.DURATION_MS)),
@@ -159,6 +124,24 @@ const wireSignal = recordCodec<WireSignal>({
   sfuApiUrl: optional(text(CALL_SIGNAL_TAG.SFU_API_URL)),
   inviteWindow: explicit(bytes(CALL_SIGNAL_TAG.INVITE_WINDOW)),
 });
+
+export interface CallSignalBody
+  extends Omit<RecordOf<typeof wireSignal>, 'meetingId' | 'inviteWindow'> {
+  /** The meeting's id in base64url. Only encoded signals have it as bytes. */
+  meetingId: string;
+  inviteWindow?: InviteWindow;
+}
+
+export interface CallSignal {
+  type: CallKind;
+  /** Only invites have a media type. */
+  mediaType?: CallMedia;
+  /**
+   * The signal's content. Only the signal that ends a call may have a `terminal`, which tells how
+   * the call went.
+   */
+  signal: CallSignalBody & { terminal?: CallTerminal };
+}
 
 export const isCallMessageType = (type: number): boolean => messageKind(type).handler === 'calls';
 

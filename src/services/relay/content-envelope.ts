@@ -13,33 +13,12 @@ import {
   nested,
   optional,
   type RecordCodec,
+  type RecordOf,
   recordCodec,
   text,
   uint,
 } from '@/services/wire/record-codec';
-import { type Hlc, hlcRecord, type MessageId, messageIdRecord } from '@/services/wire/relay-codec';
-
-export interface ContentEnvelope {
-  /** One of `MSG_TYPE`. */
-  msgType: number;
-  bodyInline?: string;
-  media?: EnvMedia;
-  /** The message that the reaction or edit is for. */
-  anchorMsgId?: MessageId;
-  quote?: EnvQuote;
-  /** The id of the message that was forwarded. */
-  fwdOf?: Uint8Array;
-  reaction?: EnvReaction;
-  invite?: EnvInvite;
-  linkPreview?: EnvPreview;
-  /** The code of the language that the text was translated from. */
-  translatedFrom?: string;
-  /**
-   * When an edit was made, in milliseconds. It may be sent much later. Of two edits, the later one
-   * counts. 0 stands for a text that was never edited.
-   */
-  editedAt?: number;
-}
+import { hlcRecord, messageIdRecord } from '@/services/wire/relay-codec';
 
 export interface EnvMedia {
   ck: Uint8Array;
@@ -51,52 +30,6 @@ export interface EnvMedia {
   durationMs?: number;
   waveform?: Uint8Array;
   thumb?: EnvMedia;
-}
-
-export interface EnvQuote {
-  targetMsgId: Uint8Array;
-  senderDid: Uint8Array;
-  digest: string;
-}
-
-export interface EnvReaction {
-  /**
-   * Names the message that the reaction is for, in UTF-8: its sender's device or signing key, ":"
-   * and `seq`.
-   */
-  targetMsgId: Uint8Array;
-  /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
-  reactorDid: Uint8Array;
-  emoji: string;
-  /** 2 removes the reaction, any other number adds it. */
-  op: number;
-  hlc?: Hlc;
-}
-
-export interface EnvInvite {
-  groupId: Uint8Array;
-  /** Name and size of the group when the invite was made. */
-  snapshotName: string;
-  snapshotMemberCount: number;
-  ver: number;
-  link?: string;
-}
-
-export interface EnvPreviewImage {
-  ck: Uint8Array;
-  nonce: Uint8Array;
-  sha256: string;
-  size: number;
-}
-
-export interface EnvPreview {
-  url: string;
-  title?: string;
-  desc?: string;
-  siteName?: string;
-  image?: EnvPreviewImage;
-  w?: number;
-  h?: number;
 }
 
 const media: RecordCodec<EnvMedia> = recordCodec<EnvMedia>({
@@ -114,36 +47,43 @@ const media: RecordCodec<EnvMedia> = recordCodec<EnvMedia>({
   }),
 });
 
-const quote = recordCodec<EnvQuote>({
+const quote = recordCodec({
   targetMsgId: bytes(1),
   senderDid: bytes(2),
   digest: text(3),
 });
 
-const reaction = recordCodec<EnvReaction>({
+const reaction = recordCodec({
+  /**
+   * Names the message that the reaction is for, in UTF-8: its sender's device or signing key, ":"
+   * and `seq`.
+   */
   targetMsgId: bytes(1),
+  /** Who has reacted. Empty in private groups, where members don't know each other's identities. */
   reactorDid: bytes(2),
   emoji: text(3),
+  /** 2 removes the reaction, any other number adds it. */
   op: uint(4),
   hlc: nested(5, hlcRecord),
 });
 
-const invite = recordCodec<EnvInvite>({
+const invite = recordCodec({
   groupId: bytes(1),
+  /** Name and size of the group when the invite was made. */
   snapshotName: text(3),
   snapshotMemberCount: uint(4),
   ver: uint(5),
   link: optional(text(6)),
 });
 
-const previewImage = recordCodec<EnvPreviewImage>({
+const previewImage = recordCodec({
   ck: bytes(1),
   nonce: bytes(2),
   sha256: text(3),
   size: uint(4),
 });
 
-const preview = recordCodec<EnvPreview>({
+const preview = recordCodec({
   url: text(1),
   title: optional(text(2)),
   desc: optional(text(3)),
@@ -152,20 +92,30 @@ const preview = recordCodec<EnvPreview>({
   w: optional(uint(6)),
   h: optional(uint(7)),
 });
+type EnvPreview = RecordOf<typeof preview>;
 
-const envelope = recordCodec<ContentEnvelope>({
+const envelope = recordCodec({
+  /** One of `MSG_TYPE`. */
   msgType: uint(1),
   bodyInline: optional(text(2)),
   media: nested(3, media),
+  /** The message that the reaction or edit is for. */
   anchorMsgId: nested(4, messageIdRecord),
   quote: nested(5, quote),
+  /** The id of the message that was forwarded. */
   fwdOf: optional(bytes(6)),
   reaction: nested(7, reaction),
   invite: nested(8, invite),
   linkPreview: nested(9, preview),
+  /** The code of the language that the text was translated from. */
   translatedFrom: optional(text(10)),
+  /**
+   * When an edit was made, in milliseconds. It may be sent much later. Of two edits, the later one
+   * counts. 0 stands for a text that was never edited.
+   */
   editedAt: explicit(uint(11)),
 });
+export type ContentEnvelope = RecordOf<typeof envelope>;
 
 /** `decodeEnvelope` throws an error if its input is damaged. */
 export const { encode: encodeEnvelope, decode: decodeEnvelope } = envelope;
