@@ -1,6 +1,6 @@
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { toString as toText } from 'uint8arrays/to-string';
 import { primitives } from '@/platform/primitives';
-import { encodeBits } from './bit-text';
 import { CryptoError } from './errors';
 import {
   ed25519KeyPair,
@@ -12,7 +12,6 @@ import {
 } from './primitives';
 
 const PSEUDONYM_LENGTH = 5;
-const BASE32_ALPHABET = 'abcdefghijklmnopqrstuvwxyz234567';
 
 /** The keys of a member in one private group. They can't be linked to the member's DID. */
 export interface GroupIdentity {
@@ -36,7 +35,7 @@ export function deriveGroupPseudonym(
     throw new CryptoError('INVALID_INPUT', `派生序列串长度须为正整数，收到 ${length}。`);
   }
   const digest = primitives.sha256(concatBytes(utf8ToBytes(label), bytes));
-  return encodeBits(digest, BASE32_ALPHABET).slice(0, length);
+  return toText(digest, 'base32').slice(0, length);
 }
 
 export const deriveIdenticonSeed = (bytes: Uint8Array): Uint8Array => primitives.sha256(bytes);
