@@ -17,9 +17,9 @@ function setUp() {
   const current = { did: null as Did | null };
   const registry = {
     isCurrent: (did: Did) => did === current.did,
-    registerAllAccounts: vi.fn(async () => new Map()),
-    retryPendingRegistrations: vi.fn(async () => new Map()),
-    onPushTokenRefreshed: vi.fn(async () => new Map()),
+    registerAllAccounts: vi.fn(async () => null),
+    retryPendingRegistrations: vi.fn(async () => null),
+    onPushTokenRefreshed: vi.fn(async () => null),
     unregisterPushToken: vi.fn(
       async (_: Did): Promise<RegistrationResult> => ({ ok: true, skipped: false, ver: 1 }),
     ),

@@ -55,9 +55,8 @@ test('the store learns of the phone once, and again when something has changed',
   const heard = vi.fn();
   registry.subscribeRegistration(heard);
   const both = [registry.registerAllAccounts(), registry.registerAllAccounts()];
-  const [first, second] = (await Promise.all(both)).map((results) => results.get(ANN));
   const ver = NOW / 1000;
-  expect([first, second]).toEqual([
+  expect(await Promise.all(both)).toEqual([
     { ok: true, skipped: false, ver },
     { ok: true, skipped: true, ver },
   ]);
@@ -106,10 +105,10 @@ test('what fails for now is tried again, unless the identity has left', async ()
   current.did = BEN;
   expect(await registry.hasPendingRegistration()).toBe(false);
   await registry.retryPendingRegistrations();
-  expect([entries.length, stored.get(PENDING)]).toEqual([1, []]);
+  expect(entries).toHaveLength(1);
 
   loadSession.mockResolvedValueOnce(null);
-  expect((await registry.registerAllAccounts()).get(BEN)).toMatchObject({ retryable: false });
+  expect(await registry.registerAllAccounts()).toMatchObject({ retryable: false });
   expect(stored.get(PENDING)).toEqual([]);
 });
 

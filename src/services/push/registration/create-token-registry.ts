@@ -77,8 +77,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
   const inTurn = createQueue();
   const registrations = createListeners<[]>('[push] 登记监听失败:');
 
-  const current = (): Did[] => [ports.currentIdentity()].filter((did) => did !== null);
-  const isCurrent = (did: Did): boolean => current().some((own) => bodyOf(own) === bodyOf(did));
+  const isCurrent = (did: Did): boolean => bodyOf(ports.currentIdentity() ?? '') === bodyOf(did);
 
   const readState = async (did: Did): Promise<PushTokenState | null> =>
     ((await ports.kvGet(stateKey(did))) as PushTokenState | null | undefined) ?? null;
@@ -130,32 +129,25 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     return { skipped: false, ver };
   }
 
-  const register = (did: Did): Promise<RegistrationResult> => resultOf(write(did), logRefusal);
-
   /**
-   * Registers these identities. Those that fail temporarily become the new list of pending ones.
+   * An identity whose registration has failed temporarily is pending: it is registered again when
+   * the user returns.
    */
-  async function registerEach(dids: readonly Did[]): Promise<Map<Did, RegistrationResult>> {
-    const results = new Map<Did, RegistrationResult>();
-    for (const did of dids) results.set(did, await register(did));
-    const pending = dids.filter((did) => {
-      const result = results.get(did);
-      return result?.ok === false && result.retryable;
-    });
-    await ports.kvSet(PENDING_KEY, pending);
-    if (pending.length > 0) {
-      console.warn(`[push] ${pending.length}/${dids.length} 个账户登记失败,已记入待重试`);
+  async function registerCurrent(): Promise<RegistrationResult | null> {
+    const did = ports.currentIdentity();
+    if (!did) {
+      console.log('[push] 无已登录账户,跳过 token 登记');
+      return null;
     }
-    return results;
+    const result = await resultOf(write(did), logRefusal);
+    await ports.kvSet(PENDING_KEY, !result.ok && result.retryable ? [did] : []);
+    return result;
   }
 
-  const registerAllAccounts = (): Promise<Map<Did, RegistrationResult>> =>
-    inTurn(async () => {
-      const dids = current();
-      if (dids.length > 0) return registerEach(dids);
-      console.log('[push] 无已登录账户,跳过 token 登记');
-      return new Map();
-    });
+  const registerAllAccounts = () => inTurn(registerCurrent);
+
+  const hasPendingRegistration = async (): Promise<boolean> =>
+    (await readPending()).some(isCurrent);
 
   async function takeBack(did: Did): Promise<{ skipped: boolean; ver: number }> {
     const session = await ports.loadSession(did);
@@ -186,27 +178,19 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     isCurrent,
     registerAllAccounts,
 
-    onPushTokenRefreshed(): Promise<Map<Did, RegistrationResult>> {
+    onPushTokenRefreshed(): Promise<RegistrationResult | null> {
       console.log('[push] 平台换发了 token,刷新全部账户的登记');
       return registerAllAccounts();
     },
 
-    retryPendingRegistrations: (): Promise<Map<Did, RegistrationResult>> =>
-      inTurn(async () => {
-        const pending = await readPending();
-        if (pending.length === 0) return new Map();
-        const kept = pending.filter(isCurrent);
-        const dropped = pending.length - kept.length;
-        if (dropped > 0) console.log(`[push] 重试队列丢弃 ${dropped} 个非当前身份`);
-        if (kept.length > 0) console.log(`[push] 重试 ${kept.length} 个待登记账户`);
-        return registerEach(kept);
-      }),
+    retryPendingRegistrations: (): Promise<RegistrationResult | null> =>
+      inTurn(async () => ((await hasPendingRegistration()) ? registerCurrent() : null)),
 
     /** Deletes this phone's token at the identity's store. */
     unregisterPushToken: (did: Did): Promise<RegistrationResult> =>
       inTurn(() => resultOf(takeBack(did), logRefusal)),
 
-    hasPendingRegistration: async (): Promise<boolean> => (await readPending()).some(isCurrent),
+    hasPendingRegistration,
 
     readPushTokenState: readState,
 
