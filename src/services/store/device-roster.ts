@@ -17,77 +17,64 @@ export interface StoreDevice {
   formFactor?: string;
 }
 
-interface DeviceRosterPorts {
-  readDevices(did: Did): Promise<StoreDevice[]>;
-  serverTimeNow(): number;
-}
-
+const reads = createSharedRuns<StoreDevice[]>();
 /**
- * Reads and caches the devices of identities. As soon as the user calls somebody, the devices to
- * invite are read, so that the invite needn't wait for them later.
+ * The lists that `warmStoreDevices` reads as soon as the user calls somebody, so that the invite
+ * needn't wait for them later.
  */
-function createDeviceRoster({ readDevices, serverTimeNow }: DeviceRosterPorts) {
-  const reads = createSharedRuns<StoreDevice[]>();
-  const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
+const warmUps = new Map<DidHex, { at: number; run: Promise<StoreDevice[]> }>();
 
-  const read = (did: Did) => reads.run(bodyOf(did), () => readDevices(did));
-
-  async function warmed(body: DidHex, maxStaleMs: number): Promise<StoreDevice[] | undefined> {
-    const warmUp = warmUps.get(body);
-    const age = warmUp ? serverTimeNow() - warmUp.at : Number.POSITIVE_INFINITY;
-    if (!warmUp || age > maxStaleMs) return undefined;
-    try {
-      const devices = await warmUp.run;
-      const found = `${age} ms, devices ${devices.length}`;
-      console.log(`[store] device roster reused from dial-time warm-up, age ${found}`);
-      return devices;
-    } catch (error) {
-      console.warn('[store] warmed device roster unusable, reading fresh:', messageOf(error));
-      return undefined;
-    }
-  }
-
-  return {
-    /**
-     * Returns the devices of an identity. With `maxStaleMs`, a list that `warmStoreDevices` has
-     * read is used if it isn't older than this.
-     */
-    async storeListDevices(
-      did: Did,
-      { maxStaleMs }: { maxStaleMs?: number } = {},
-    ): Promise<StoreDevice[]> {
-      const body = bodyOf(did);
-      const known = maxStaleMs === undefined ? undefined : await warmed(body, maxStaleMs);
-      return (known ?? (await read(did))).map((device) => ({ ...device }));
-    },
-
-    warmStoreDevices(did: Did): void {
-      const body = bodyOf(did);
-      const warmUp = { at: serverTimeNow(), run: read(did) };
-      warmUps.set(body, warmUp);
-      warmUp.run.catch((error) => {
-        if (warmUps.get(body) === warmUp) warmUps.delete(body);
-        console.warn('[store] device roster warm-up failed:', messageOf(error));
-      });
-    },
-
-    /**
-     * Removes the cached list of an identity's devices. Call this when they change, so that later
-     * callers don't get an old list.
-     */
-    forgetDevices(did: Did): void {
-      reads.forget(bodyOf(did));
-      warmUps.delete(bodyOf(did));
-    },
-  };
-}
-
-export const { storeListDevices, warmStoreDevices, forgetDevices } = createDeviceRoster({
-  async readDevices(did) {
+const read = (did: Did): Promise<StoreDevice[]> =>
+  reads.run(bodyOf(did), async () => {
     const store = await resolveStoreForAccount(did);
     const query = { did: wireDid(did) };
     const reply = await postProto<{ devices: StoreDevice[] }>(store, '/v1/devices', query);
     return reply.devices ?? [];
-  },
-  serverTimeNow,
-});
+  });
+
+async function warmed(body: DidHex, maxStaleMs: number): Promise<StoreDevice[] | undefined> {
+  const warmUp = warmUps.get(body);
+  const age = warmUp ? serverTimeNow() - warmUp.at : Number.POSITIVE_INFINITY;
+  if (!warmUp || age > maxStaleMs) return undefined;
+  try {
+    const devices = await warmUp.run;
+    const found = `${age} ms, devices ${devices.length}`;
+    console.log(`[store] device roster reused from dial-time warm-up, age ${found}`);
+    return devices;
+  } catch (error) {
+    console.warn('[store] warmed device roster unusable, reading fresh:', messageOf(error));
+    return undefined;
+  }
+}
+
+/**
+ * Returns the devices of an identity. With `maxStaleMs`, a list that `warmStoreDevices` has read is
+ * used if it isn't older than this.
+ */
+export async function storeListDevices(
+  did: Did,
+  { maxStaleMs }: { maxStaleMs?: number } = {},
+): Promise<StoreDevice[]> {
+  const body = bodyOf(did);
+  const known = maxStaleMs === undefined ? undefined : await warmed(body, maxStaleMs);
+  return (known ?? (await read(did))).map((device) => ({ ...device }));
+}
+
+export function warmStoreDevices(did: Did): void {
+  const body = bodyOf(did);
+  const warmUp = { at: serverTimeNow(), run: read(did) };
+  warmUps.set(body, warmUp);
+  warmUp.run.catch((error) => {
+    if (warmUps.get(body) === warmUp) warmUps.delete(body);
+    console.warn('[store] device roster warm-up failed:', messageOf(error));
+  });
+}
+
+/**
+ * Removes the cached list of an identity's devices. Call this when they change, so that later
+ * callers don't get an old list.
+ */
+export function forgetDevices(did: Did): void {
+  reads.forget(bodyOf(did));
+  warmUps.delete(bodyOf(did));
+}
