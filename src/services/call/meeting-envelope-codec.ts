@@ -2,8 +2,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
-import { isRequestId } from '@/services/meeting/meeting-join';
-import type { MeetingIdentity } from '@/services/meeting/meeting-runtime';
+import { isRequestId, type MeetingIdentity } from '@/services/meeting/meeting-join';
 import {
   type CallSignalBody,
   decodeCallSignal,

@@ -4,11 +4,7 @@ import { logFailure } from '@/lib/errors';
 import type { CallSignalEvent } from '@/services/call/runtime/ringing-invite';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import type { liveKitClient } from '@/services/call-media/media-client';
-import {
-  createMediaCrypto,
-  type MediaCrypto,
-  MMS_ROTATION_ENABLED,
-} from '@/services/call-media/media-crypto';
+import { createMediaCrypto, MMS_ROTATION_ENABLED } from '@/services/call-media/media-crypto';
 import type { CallSignalBody } from '@/services/relay/call-signal';
 import type { CallEventHandler } from '@/services/relay/dispatch/call-signal-intake';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
@@ -42,7 +38,6 @@ export interface ConferenceRuntimeInput {
   /** The host as this user's own start of the meeting or their encrypted invite names them. */
   hostDid: Did;
   originGroupId?: string;
-  crypto?: MediaCrypto;
   sfu: SfuEndpoint;
   session: GroupMeetingSession;
   mediaType: ConferenceState['mediaType'];
@@ -75,7 +70,6 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
   function build(input: ConferenceRuntimeInput): ConferenceRuntime {
     const { meetingIdStr, meetingId, originGroupId, session, sfu, mediaType } = input;
     const { channel } = session;
-    const crypto = input.crypto ?? createMediaCrypto();
 
     // `createMmsDistributor` requires functions that send members a new secret for sound and
     // pictures. They are never called, because a meeting keeps the secret that its invitations
@@ -90,7 +84,7 @@ export function createConferenceRuntimes({ relay, media, nowMonotonic }: Confere
       hostDid: () => input.hostDid,
       originGroupId,
       rotationEnabled: MMS_ROTATION_ENABLED,
-      crypto,
+      crypto: createMediaCrypto(),
       keyProvider: () => media.rawKeyProvider,
       direct: { sendRekey: refuse },
       broadcast: { broadcastRekey: refuse },

@@ -8,11 +8,13 @@
  * The callee and the version are preceded by their length in four bytes.
  */
 
-import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { canonicalDid, type Did } from '@/lib/did';
 import { parseUrl } from '@/lib/linkify';
 import { type Grant, signPayload } from '@/services/crypto/account-keys';
 import { base64UrlEncode } from '@/services/crypto/base64url';
 import { type KeyPair, randomBytes } from '@/services/crypto/primitives';
+import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isBareAddress, isSafeAddress } from '@/services/sfu/server-address';
 import { u64BE } from '@/services/store/bytes';
 import { Join, JoinMode, MeetingKind } from '@/services/wire/gen/signal-v1-meeting';
@@ -29,7 +31,26 @@ const MEETING_ID = /^[\w-]{22}$/;
 const CANONICAL_DID = /^did:zq:[0-9a-f]{32}$/;
 const API_PATH = '/sfu/v1';
 
+/** The person and device that take part, with the keys for signing. */
+export interface MeetingIdentity {
+  /** The DID has to be in canonical form. */
+  self: { did: Did; deviceId: Uint8Array };
+  clientVersion: string;
+  signer: KeyPair;
+  grant: Grant;
+}
+
 export type SignJoin = (join: Partial<Join>) => Promise<Join>;
+
+export const meetingIdentityOf = (
+  { did, deviceId, signerSk, signerPub, grant }: DeviceSession,
+  clientVersion: string,
+): MeetingIdentity => ({
+  self: { did: canonicalDid(did), deviceId: hexToBytes(deviceId) },
+  clientVersion,
+  signer: { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) },
+  grant,
+});
 
 export const isMeetingId = (text: string): boolean => MEETING_ID.test(text);
 

@@ -43,10 +43,8 @@ function setUp({ stored = null, blocked = false }: { stored?: unknown; blocked?:
     close: vi.fn(),
   };
   const ports = {
-    self: { did: ME, deviceId: DEVICE },
-    deviceSession: { signerSk: '', signerPub: '', grant: {} },
+    identity: { self: { did: ME, deviceId: DEVICE } },
     createMeetingChannel: () => channel,
-    createMeetingJoinSigner: () => async () => {},
     storage: { kvGet: vi.fn(async () => stored), kvSet: async () => {} },
     meetings: { subscribe: () => () => {} },
     ingress: { noteMeetingEnded: vi.fn(async () => {}) },

@@ -36,7 +36,8 @@ interface CallRecoveryRuntimePorts extends CallGatePorts, RecoveryJoinPorts {
 
 /** Records how each 1:1 call ended, even if the app was killed during the call. */
 export function createCallRecoveryRuntime(ports: CallRecoveryRuntimePorts) {
-  const { self, storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
+  const { storage, meetings, ingress, calls, contacts, privacyPrefs, host } = ports;
+  const { self } = ports.identity;
   const key = `call.recovery.v1:${self.did}`;
   const join = createRecoveryJoin(ports);
   let flushTimer: ReturnType<typeof setInterval> | undefined;

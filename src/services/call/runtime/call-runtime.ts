@@ -11,7 +11,6 @@ import { conferenceState } from '@/services/conference/conference-store';
 import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
 import { loadDeviceSession } from '@/services/e2ee/device-session';
 import { createMeetingChannel } from '@/services/meeting/meeting-channel';
-import { createMeetingJoinSigner } from '@/services/meeting/meeting-join';
 import { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
 import { defaultDecryptorDeps } from '@/services/relay/decryptor-deps';
 import { relayService } from '@/services/relay/relay-service';
@@ -30,7 +29,6 @@ export const { buildCallRuntime, isCurrentDevice, teardownCallRuntime } = create
   relay: relayService,
   createMeetingRuntime,
   createMeetingChannel,
-  createMeetingJoinSigner,
   media: liveKitClient,
   sfu,
   prewarmer: callNetworkPrewarmer,

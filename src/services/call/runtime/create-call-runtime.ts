@@ -1,6 +1,5 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
 import { serverTimeNow } from '@/core/server-clock';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { onPageEnd } from '@/platform/page-end';
 import { mayRing } from '@/services/call/call-gate';
@@ -16,6 +15,7 @@ import {
   type PeerPresenceWatch,
 } from '@/services/call-media/peer-presence-watch';
 import type { DeviceSession } from '@/services/e2ee/create-device-session';
+import { meetingIdentityOf } from '@/services/meeting/meeting-join';
 import type { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
 import { createOneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
@@ -37,7 +37,6 @@ interface CallRuntimePorts
       | 'privacyPrefs'
       | 'writeCallRecord'
       | 'createMeetingChannel'
-      | 'createMeetingJoinSigner'
     > {
   secrets: Parameters<typeof createRingingInvite>[0]['storage'];
   loadDeviceSession(): Promise<DeviceSession | null>;
@@ -141,19 +140,14 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       if (!decryptor) return null;
 
       device = deviceSession;
-      const { signerSk, signerPub, grant } = deviceSession;
-      const selfDid = canonicalDid(deviceSession.did);
-      const self = { did: selfDid, deviceId: hexToBytes(deviceSession.deviceId) };
+      const identity = meetingIdentityOf(deviceSession, ONE_TO_ONE_CLIENT_VERSION);
+      const { self } = identity;
+      const selfDid = self.did;
       host.noteOtherDeviceBusy(false);
 
       const meetings = createOneToOneMeetings({
         createMeetingRuntime: ports.createMeetingRuntime,
-        identity: {
-          self,
-          clientVersion: ONE_TO_ONE_CLIENT_VERSION,
-          signer: { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) },
-          grant,
-        },
+        identity,
         codec: (meetingId, instanceId) =>
           createMeetingEnvelopeCodec({
             meetingId,
@@ -169,8 +163,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       });
 
       const journal = createCallRecoveryRuntime({
-        self,
-        deviceSession,
+        identity,
         meetings,
         calls: relay.calls,
         host,
@@ -180,7 +173,6 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         ingress: ports.ingress,
         writeCallRecord: ports.writeCallRecord,
         createMeetingChannel: ports.createMeetingChannel,
-        createMeetingJoinSigner: ports.createMeetingJoinSigner,
       });
       await journal.recovery.load();
       const ringing = createRingingInvite({

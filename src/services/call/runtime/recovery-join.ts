@@ -1,9 +1,5 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
-import type { Did } from '@/lib/did';
-import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
-import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { createMeetingChannel } from '@/services/meeting/meeting-channel';
-import type { createMeetingJoinSigner } from '@/services/meeting/meeting-join';
+import { createMeetingJoinSigner, type MeetingIdentity } from '@/services/meeting/meeting-join';
 import {
   type DeviceIdentity,
   JoinMode,
@@ -15,31 +11,26 @@ import type { CallRecoveryContext } from './recovery-entries';
 type Channel = ReturnType<typeof createMeetingChannel>;
 
 export interface RecoveryJoinPorts {
-  self: { did: Did; deviceId: Uint8Array };
-  deviceSession: Pick<DeviceSession, 'signerSk' | 'signerPub' | 'grant'>;
+  identity: MeetingIdentity;
   createMeetingChannel: typeof createMeetingChannel;
-  createMeetingJoinSigner: typeof createMeetingJoinSigner;
 }
 
 /** Asks the media server how a call ended that this device no longer follows. */
-export function createRecoveryJoin({ self, deviceSession, ...meetings }: RecoveryJoinPorts) {
+export function createRecoveryJoin({ identity, createMeetingChannel }: RecoveryJoinPorts) {
+  const { self, clientVersion, signer, grant } = identity;
   const channels = new Set<Channel>();
   let isStopped = false;
 
-  const open = ({ apiUrl, meetingId }: CallRecoveryContext): Channel => {
-    const { signerSk, signerPub, grant } = deviceSession;
-    const signer = { secretKey: hexToBytes(signerSk), publicKey: hexToBytes(signerPub) };
-    return meetings.createMeetingChannel({
+  const open = ({ apiUrl, meetingId }: CallRecoveryContext): Channel =>
+    createMeetingChannel({
       apiUrl,
       join: {
-        ...{ meetingId, did: self.did, deviceId: self.deviceId },
+        ...{ ...self, meetingId, clientVersion },
         mode: JoinMode.JOIN_MODE_ATTEND,
         createId: new Uint8Array(16),
-        clientVersion: ONE_TO_ONE_CLIENT_VERSION,
       },
-      signJoin: meetings.createMeetingJoinSigner(signer, grant),
+      signJoin: createMeetingJoinSigner(signer, grant),
     });
-  };
 
   const isSelf = (device: DeviceIdentity | undefined): boolean =>
     device?.did === self.did && device.deviceId.join() === self.deviceId.join();

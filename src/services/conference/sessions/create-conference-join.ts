@@ -1,9 +1,5 @@
 import { equalBytes } from '@noble/curves/utils.js';
-import {
-  createMediaCrypto,
-  type MediaCrypto,
-  meetingIdBytes,
-} from '@/services/call-media/media-crypto';
+import { meetingIdBytes } from '@/services/call-media/media-crypto';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
 import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
 import type { GroupMeetingInvite } from '@/services/conference/invites/group-invites';
@@ -19,7 +15,6 @@ export interface JoinRequest {
   answeredAtMs: number;
   /** Whether the user still wants to join. */
   isCurrent?(): boolean;
-  crypto?: MediaCrypto;
 }
 
 export interface JoinedMeeting {
@@ -55,7 +50,6 @@ export const createConferenceJoin =
     const runtime = runtimes.buildConferenceRuntime({
       ...{ meetingIdStr, hostDid, originGroupId, session, mediaType, isCurrent },
       meetingId: meetingIdBytes(meetingIdStr),
-      crypto: request.crypto ?? createMediaCrypto(),
       sfu: { apiUrl, wsUrl, peerId },
     });
     if (!runtime) throw new Error('[conference-join] 无设备会话,无法加入会议');

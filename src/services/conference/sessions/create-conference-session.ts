@@ -1,9 +1,9 @@
-import { hexToBytes } from '@noble/hashes/utils.js';
-import { canonicalDid, type Did } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
 import type { DeviceSession } from '@/services/e2ee/device-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
+import { meetingIdentityOf } from '@/services/meeting/meeting-join';
 import type * as MeetingRuntimes from '@/services/meeting/meeting-runtime';
 import { createSignalOpener } from '@/services/meeting/meeting-signals';
 import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
@@ -56,15 +56,12 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
     const decryptor = own && (await ports.defaultDecryptorDeps());
     if (!own || !decryptor) throw new Error('conference identity unavailable');
 
-    const self = { did: canonicalDid(own.did), deviceId: hexToBytes(own.deviceId) };
+    const identity = meetingIdentityOf(own, CLIENT_VERSION);
     let conference: ConferenceSession | undefined;
     let runtime: MeetingRuntimes.MeetingRuntime | undefined;
     try {
       runtime = createMeetingRuntime({
-        ...{ meetingId, apiUrl, peerId, self },
-        clientVersion: CLIENT_VERSION,
-        grant: own.grant,
-        signer: { secretKey: hexToBytes(own.signerSk), publicKey: hexToBytes(own.signerPub) },
+        ...{ ...identity, meetingId, apiUrl, peerId },
         ...(create && { create: { kind: MeetingKind.MEETING_KIND_GROUP } }),
         async onKeyProvider() {
           if (!conference?.keys) throw new Error('conference media keys unavailable');
@@ -72,7 +69,7 @@ export function createConferenceSessionMaker(ports: ConferenceSessionPorts) {
         },
       });
       const { instanceId } = requireRunning(await runtime.channel.open());
-      conference = bind(runtime, self, decryptor, instanceId, onClosed);
+      conference = bind(runtime, identity.self, decryptor, instanceId, onClosed);
       return conference;
     } catch (error) {
       decryptor.dispose();

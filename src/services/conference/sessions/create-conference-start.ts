@@ -1,6 +1,6 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { createMediaCrypto, type MediaCrypto } from '@/services/call-media/media-crypto';
+import { createMediaCrypto } from '@/services/call-media/media-crypto';
 import type * as ConferenceRuntimes from '@/services/conference/conference-runtime';
 import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
 import type { SfuEndpoint } from '@/services/sfu/sfu-connect';
@@ -11,7 +11,6 @@ export interface StartRequest {
   groupId: string;
   mediaType: 'audio' | 'video';
   selfDid: Did;
-  crypto?: MediaCrypto;
   openSession: typeof openConferenceSession;
 }
 
@@ -34,15 +33,9 @@ interface ConferenceStartPorts {
 
 export const createConferenceStart =
   ({ runtimes, locateSfu, signedInDid }: ConferenceStartPorts) =>
-  async ({
-    groupId,
-    mediaType,
-    selfDid,
-    crypto = createMediaCrypto(),
-    openSession,
-  }: StartRequest): Promise<StartedMeeting> => {
+  async ({ groupId, mediaType, selfDid, openSession }: StartRequest): Promise<StartedMeeting> => {
     const sfu = await locateSfu();
-    const { mms, meetingId, meetingIdStr } = crypto.newMeetingSecret();
+    const { mms, meetingId, meetingIdStr } = createMediaCrypto().newMeetingSecret();
     const { apiUrl, peerId } = sfu;
     const conference = await openSession({ meetingId: meetingIdStr, apiUrl, peerId, create: true });
     const { session } = conference;
@@ -51,7 +44,7 @@ export const createConferenceStart =
     let runtime: ConferenceRuntime | null = null;
     try {
       runtime = runtimes.buildConferenceRuntime({
-        ...{ meetingIdStr, meetingId, crypto, sfu, session, mediaType },
+        ...{ meetingIdStr, meetingId, sfu, session, mediaType },
         hostDid: selfDid,
         originGroupId: groupId,
       });
