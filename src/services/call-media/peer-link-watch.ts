@@ -1,4 +1,3 @@
-import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { isLiveCall, type ObservedCall } from './peer-presence-watch';
 
@@ -29,43 +28,28 @@ export function createPeerLinkWatch(ports: PeerLinkPorts) {
   let call: ObservedCall | null = null;
   let conn = 'idle';
   let quality = 'unknown';
-  let lostSince: number | null = null;
-  let isWeak = false;
-  let isReported = false;
+  /** Set from the loss of the other side's connection until it is back, so it fires only once. */
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function setWeak(next: boolean): void {
-    if (next === isWeak) return;
-    isWeak = next;
-    ports.onWeakChange(next);
-  }
-
   function clear(): void {
-    clearTimeout(timer);
-    lostSince = null;
     quality = 'unknown';
-    isReported = false;
-    setWeak(false);
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    timer = undefined;
+    ports.onWeakChange(false);
   }
 
   function evaluate(): void {
     if (!isLiveCall(call) || conn !== 'connected' || quality !== 'lost') {
       clear();
-      return;
+    } else if (timer === undefined) {
+      const { meetingId } = call;
+      timer = setTimeout(() => {
+        console.warn('[peer-link] 对端持续 Lost 15s,请求结束通话');
+        ports.onLost(meetingId);
+      }, PEER_LINK_LOST_END_MS);
+      ports.onWeakChange(true);
     }
-    setWeak(true);
-    lostSince ??= serverTimeNow();
-    if (isReported) return;
-
-    clearTimeout(timer);
-    const remainingMs = PEER_LINK_LOST_END_MS - (serverTimeNow() - lostSince);
-    if (remainingMs > 0) {
-      timer = setTimeout(evaluate, remainingMs);
-      return;
-    }
-    isReported = true;
-    console.warn('[peer-link] 对端持续 Lost 15s,请求结束通话');
-    ports.onLost(call.meetingId);
   }
 
   /**

@@ -30,34 +30,30 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
   let isInRoom = false;
   let hasJoined = false;
   let conn = 'idle';
-  let goneSince: number | null = null;
+  /** Runs while the other side is missing. */
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function forgetPeer(): void {
     isInRoom = false;
     hasJoined = false;
-    goneSince = null;
   }
 
   function evaluate(): void {
-    clearTimeout(timer);
     if (!isLiveCall(call) || isInRoom || !hasJoined || conn !== 'connected') {
-      goneSince = null;
-      return;
-    }
-    const now = serverTimeNow();
-    if (goneSince === null) {
-      goneSince = now;
-      console.log('[peer-presence] 对端已离开 SFU 房间,开始计时');
-    }
-    const goneForMs = now - goneSince;
-    if (goneForMs < PEER_GONE_GRACE_MS) {
-      timer = setTimeout(evaluate, PEER_GONE_GRACE_MS - goneForMs);
-      return;
-    }
-    console.warn(`[peer-presence] 对端已离开房间超过 ${goneForMs}ms,判定失联,结束通话`);
-    goneSince = null;
-    onPeerGone(call.meetingId);
+      clearTimeout(timer);
+      timer = undefined;
+    } else timer ??= countDown(call.meetingId);
+  }
+
+  function countDown(meetingId: string): typeof timer {
+    const goneSince = serverTimeNow();
+    console.log('[peer-presence] 对端已离开 SFU 房间,开始计时');
+    return setTimeout(() => {
+      timer = undefined;
+      const goneForMs = serverTimeNow() - goneSince;
+      console.warn(`[peer-presence] 对端已离开房间超过 ${goneForMs}ms,判定失联,结束通话`);
+      onPeerGone(meetingId);
+    }, PEER_GONE_GRACE_MS);
   }
 
   return {
@@ -86,7 +82,7 @@ export function createPeerPresenceWatch({ onPeerGone }: PeerPresencePorts) {
     reset(): void {
       call = null;
       forgetPeer();
-      clearTimeout(timer);
+      evaluate();
     },
   };
 }

@@ -15,6 +15,7 @@ export function createBoundedSet(capacity = SEEN_EVENTS_CAPACITY) {
       values.add(value);
     },
 
+    delete: (value: string): boolean => values.delete(value),
     clear: (): void => values.clear(),
   };
 }

@@ -5,18 +5,17 @@ import { callTag, pushLog } from '@/diagnostics/push-diag-log';
 import { canonicalDid, type Did } from '@/lib/did';
 import type { InboundCallSignal } from '@/services/call/signals/signaling-client';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
-import { CallResult, EndReason, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import { EndReason, type Snapshot } from '@/services/wire/gen/signal-v1-meeting';
 import { createBoundedSet } from './bounded-set';
 import { logConnectStage } from './call-log';
 import { SFU_UNREACHABLE_REASON } from './call-manager-limits';
-import type { CallEndResult } from './call-manager-types';
 import type { CallMedia } from './call-media';
 import type { CallQueue } from './call-queue';
 import { type CallRecords, talkedMs } from './call-records';
 import type { CallTimers } from './call-timers';
 import type { CurrentCall } from './current-call';
 import type { CallEnd, FinishCall } from './finish-call';
-import { endOfMeeting } from './meeting-end';
+import { endOfMeeting, resultOf } from './meeting-end';
 
 /** A call signal, as it arrives from the relay, a push or storage. */
 export type CallManagerEvent = InboundCallSignal & { notificationRef?: string };
@@ -33,14 +32,6 @@ interface CallEventsPorts {
   shouldRing(peer: Did): boolean;
   notify(text: string): void;
 }
-
-const TERMINAL_RESULTS: Partial<Record<CallResult, CallEndResult>> = {
-  [CallResult.CALL_RESULT_ANSWERED]: 'answered',
-  [CallResult.CALL_RESULT_CANCELED]: 'canceled',
-  [CallResult.CALL_RESULT_REJECTED]: 'rejected',
-  [CallResult.CALL_RESULT_BUSY]: 'busy',
-  [CallResult.CALL_RESULT_MISSED]: 'missed',
-};
 
 /**
  * Reacts when another device starts, answers or ends a call. Usually the call's meeting on the
@@ -89,8 +80,9 @@ export function createCallEvents(ports: CallEventsPorts) {
     const { meetingId, terminal } = signal;
     if (terminal) {
       if (!call.isCurrent(meetingId)) return;
-      const result = TERMINAL_RESULTS[terminal.result] ?? 'failed';
-      return finish({ result, durationMs: Number(terminal.durationMs), notificationRef });
+      const { result, durationMs } = terminal;
+      const end = { result: resultOf(result), durationMs: Number(durationMs) };
+      return finish({ ...end, notificationRef });
     }
     const { phase, peerDid } = call.get();
     const isCurrent = call.isCurrent(meetingId);

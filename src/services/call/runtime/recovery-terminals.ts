@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
-import type { CallEndRecord, CallEndResult } from '@/services/call/manager/call-manager-types';
+import type { CallEndRecord } from '@/services/call/manager/call-manager-types';
+import { numberOf, resultOf, resultOfReason } from '@/services/call/manager/meeting-end';
 import { validTerminal } from '@/services/chat/call-terminal';
 import {
   CallMediaType,
@@ -10,21 +11,6 @@ import {
   TerminalSource,
 } from '@/services/wire/gen/signal-v1-meeting';
 import type { CallRecoveryContext } from './recovery-entries';
-
-const RESULTS = new Map<CallEndResult, CallResult>([
-  ['answered', CallResult.CALL_RESULT_ANSWERED],
-  ['canceled', CallResult.CALL_RESULT_CANCELED],
-  ['rejected', CallResult.CALL_RESULT_REJECTED],
-  ['busy', CallResult.CALL_RESULT_BUSY],
-  ['missed', CallResult.CALL_RESULT_MISSED],
-]);
-
-const RESULT_OF_REASON: Partial<Record<EndReason, CallResult>> = {
-  [EndReason.END_REASON_CANCELED]: CallResult.CALL_RESULT_CANCELED,
-  [EndReason.END_REASON_REJECTED]: CallResult.CALL_RESULT_REJECTED,
-  [EndReason.END_REASON_BUSY]: CallResult.CALL_RESULT_BUSY,
-  [EndReason.END_REASON_TIMEOUT]: CallResult.CALL_RESULT_MISSED,
-};
 
 type Outcome = Omit<CallTerminal, 'meetingId' | 'callerDid' | 'mediaType' | 'durationMs'>;
 
@@ -40,7 +26,7 @@ export function terminalDraft(
     peerDid,
     direction: callerDid === selfDid ? 'outgoing' : 'incoming',
     mediaType: mediaType === CallMediaType.CALL_MEDIA_TYPE_VIDEO ? 'video' : 'audio',
-    result: [...RESULTS].find(([, number]) => number === result)?.[0] ?? 'failed',
+    result: resultOf(result),
     ts: Number(endedAtMs),
     durationMs: Number(durationMs),
   };
@@ -57,7 +43,7 @@ export const terminalFromSnapshot = (
     endedAtMs: snapshot.endedAtMs,
     result: hasRungOut(context, snapshot)
       ? CallResult.CALL_RESULT_MISSED
-      : (RESULT_OF_REASON[snapshot.endReason] ?? CallResult.CALL_RESULT_FAILED),
+      : numberOf(resultOfReason(snapshot.endReason)),
     source: TerminalSource.TERMINAL_SOURCE_SIDECAR,
   });
 
@@ -83,7 +69,7 @@ export const terminalFromRecord = (
     answeredAtMs: 0n,
     connectedAtMs: BigInt(Math.trunc(context.connectedAtMs)),
     endedAtMs: BigInt(Math.trunc(ts)),
-    result: RESULTS.get(result) ?? CallResult.CALL_RESULT_FAILED,
+    result: numberOf(result),
     source: TerminalSource.TERMINAL_SOURCE_LOCAL,
   });
 

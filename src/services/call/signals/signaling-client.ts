@@ -5,6 +5,7 @@ import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { hangupTrace } from '@/services/call/call-timing';
+import { createBoundedSet } from '@/services/call/manager/bounded-set';
 import {
   type CallSignal,
   type CallSignalBody,
@@ -76,14 +77,8 @@ export type SignalingClient = ReturnType<typeof createSignalingClient>;
 /** Sends call signals to other devices, and decodes those that arrive. */
 export function createSignalingClient(ports: SignalingPorts) {
   const { send, warmInviteTargets, onSignal, now = serverTimeNow, sleep = pause } = ports;
-  /** The 1:1 calls that this device has received or sent an invite to, oldest first. */
-  const seen = new Set<string>();
-
-  function remember(meetingId: string): void {
-    const [oldest] = seen;
-    if (oldest !== undefined && seen.size >= SEEN_CALLS_CAPACITY) seen.delete(oldest);
-    seen.add(meetingId);
-  }
+  /** The 1:1 calls that this device has received or sent an invite to. */
+  const seen = createBoundedSet(SEEN_CALLS_CAPACITY);
 
   async function say(
     peer: Did,
@@ -156,7 +151,7 @@ export function createSignalingClient(ports: SignalingPorts) {
       pushLog('call', 'info', 'invite duplicate', { ctx: { mid } });
       return undefined;
     }
-    remember(meetingId);
+    seen.add(meetingId);
     if (!isInviteExpired(signal.signal, now())) return signal;
 
     console.log(`[signaling] invite 已过期(ts=${ts} ttl=${ttlMs}),转未接`);
@@ -203,7 +198,7 @@ export function createSignalingClient(ports: SignalingPorts) {
     ): Promise<number> {
       const type = mediaType === 'video' ? CALL_MSG_TYPE.INVITE_VIDEO : CALL_MSG_TYPE.INVITE_AUDIO;
       // If the peer sends an invite to this same call, it must not ring here.
-      remember(meeting.meetingId);
+      seen.add(meeting.meetingId);
       return say(peer, type, { ...meeting, ttlMs, ts: openedAt(meeting) });
     },
     ringing: (peer: Did, meetingId: string): Promise<number> =>
