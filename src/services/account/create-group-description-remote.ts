@@ -3,6 +3,8 @@ import { CodedError, logFailure } from '@/lib/errors';
 import { openRemark, sealRemark } from '@/services/crypto/remark';
 import { isStaleVersion } from '@/services/http/refusals';
 import { b64ToHex, hexToB64 } from '@/services/store/bytes';
+import { toConvPref } from './conv-prefs/conv-pref-merge';
+import { defaultPref } from './conv-prefs/conv-pref-model';
 import type * as requests from './conv-prefs/conv-pref-requests';
 import type { ConvPref } from './conv-prefs/conv-pref-requests';
 
@@ -83,16 +85,4 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
 const contextOf = (owner: Did, sessionId: string): string =>
   `quenda:group-description:v1:${bodyOf(owner)}:${sessionId}`;
 
-const emptyPref = (sessionAddr: string): ConvPref => ({
-  sessionAddr,
-  pinned: false,
-  pinnedAt: 0,
-  muted: false,
-  muteUntil: 0,
-  hidden: false,
-  deleted: false,
-  readWm: 0,
-  version: 0,
-  updatedAt: 0,
-  ownerSeq: 0,
-});
+const emptyPref = (sessionId: string): ConvPref => toConvPref(defaultPref(sessionId));
