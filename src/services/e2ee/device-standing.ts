@@ -34,9 +34,8 @@ export async function deviceStanding(
   tracking: PublishTracking,
 ): Promise<SelfDeviceState> {
   const changes = tracking.changes();
-  const isUnsettled = () => tracking.clockRejected() || tracking.isPublishing(deviceId);
-  const wasUnsettled = isUnsettled();
-  const mayBeMissing = () => wasUnsettled || tracking.changes() !== changes || isUnsettled();
+  const wasUnsettled = tracking.clockRejected() || tracking.isPublishing(deviceId);
+  const mayBeMissing = () => wasUnsettled || tracking.changes() !== changes;
 
   try {
     const devices = await storeListDevices(did);

@@ -17,8 +17,9 @@ interface Neighbours {
 export type PrekeyStore = ReturnType<typeof createPrekeyStore>;
 
 /**
- * Changes a device's prekeys directly in storage, because the `DeviceSession` that a caller holds
- * may be outdated.
+ * Changes a device's prekeys, with which others begin a session with it, directly in storage: the
+ * `DeviceSession` that a caller holds may be outdated. Secret keys are stored before their public
+ * keys are uploaded, because others may use those at once.
  */
 export function createPrekeyStore({ slots, announce, loadDeviceSession }: Neighbours) {
   return {
