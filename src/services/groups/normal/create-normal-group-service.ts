@@ -1,10 +1,9 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { t } from '@/i18n/i18n';
 import { bodyOf, type Did } from '@/lib/did';
-import { CodedError, logFailure } from '@/lib/errors';
+import { logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { newGroupKey } from '@/services/crypto/social-crypto';
-import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
 import { getGroupKey, putGroupKey } from '@/services/groups/keys/group-keyring';
 import { noteOwedAdmissions } from '@/services/groups/keys/owed-admissions';
 import {
@@ -18,7 +17,12 @@ import {
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { baselineAnnouncedJoins } from './announced-joins';
-import { confirmGroupWrite, isPatchApplied } from './group-exit';
+import {
+  confirmGroupWrite,
+  createGroupExit,
+  type GroupExitPorts,
+  isPatchApplied,
+} from './group-exit';
 import { newGroupId } from './group-id';
 import { createGroupRefresh, type GroupRefreshPorts } from './group-refresh';
 import { createNormalGroupInvites, type NormalGroupInvitesPorts } from './normal-group-invites';
@@ -27,7 +31,7 @@ import { noteOwedLine } from './owed-lines';
 
 const MEMBER_CAP = 500;
 
-export type NormalGroupServicePorts = GroupRemovalPorts &
+export type NormalGroupServicePorts = GroupExitPorts &
   NormalGroupMembersPorts &
   NormalGroupInvitesPorts &
   Omit<GroupRefreshPorts, 'invites'> & {
@@ -61,23 +65,9 @@ export const creationLine = (): string => t('群主创建了群聊');
 /** All operations on groups whose members know each other by DID. */
 export function createNormalGroupService(ports: NormalGroupServicePorts) {
   const { authSnapshot, groups, chats, setGroupAvatarRef } = ports;
-  const removeGroup = createGroupRemoval(ports);
+  const exit = createGroupExit(ports);
   const invites = createNormalGroupInvites(ports);
   const changes = createKeyedQueue();
-
-  /** Leaves or dissolves the group. Fails if another identity has signed in meanwhile. */
-  async function exit(
-    groupId: string,
-    did: Did,
-    write: () => Promise<unknown>,
-    confirm: () => Promise<boolean>,
-  ): Promise<void> {
-    checkSignedIn(authSnapshot, did);
-    const { gen } = authSnapshot();
-    await confirmGroupWrite(write, confirm);
-    if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
-    await removeGroup(did, groupId);
-  }
 
   return {
     ...createNormalGroupMembers(ports),
@@ -132,31 +122,18 @@ export function createNormalGroupService(ports: NormalGroupServicePorts) {
 
     async leaveGroup(groupId: string, did: Did): Promise<void> {
       await exit(
-        groupId,
         did,
+        groupId,
         () => leaveGroup(groupId, did),
         async () => (await checkGroupMember(groupId, did)).status === 'left',
       );
       await ports.noteLeave(did, groupId).catch(logFailure('[group-exit] 退群通知保存失败:'));
     },
 
-    /**
-     * Removes a group that another device of the identity has left. The identity may have joined
-     * again since, so the store is asked. If the store can't be reached, this fails, and the
-     * message from the other device is delivered again later.
-     */
-    async applyGroupLeave(did: Did, groupId: string): Promise<void> {
-      const { gen } = authSnapshot();
-      const held = groups.getMyGroup(groupId);
-      const { isMember } = await checkGroupMember(groupId, did);
-      if (isMember || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
-      await removeGroup(did, groupId);
-    },
-
     dissolveGroup: (groupId: string, did = authSnapshot().did): Promise<void> =>
       exit(
-        groupId,
         did,
+        groupId,
         () => dissolveGroup(groupId),
         async () => {
           const group = await getGroup(groupId, { foreground: true });

@@ -1,4 +1,36 @@
-import { logFailure } from '@/lib/errors';
+import type { Did } from '@/lib/did';
+import { CodedError, logFailure } from '@/lib/errors';
+import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
+import { checkSignedIn } from '@/services/groups/signed-in';
+import type { IdentityContext } from '@/state/identity-context';
+
+export interface GroupExitPorts extends GroupRemovalPorts {
+  authSnapshot: IdentityContext['authSnapshot'];
+}
+
+/**
+ * Leaves or dissolves a group by `write`, and then removes it from this device. Fails if another
+ * identity has signed in meanwhile.
+ */
+export function createGroupExit(ports: GroupExitPorts) {
+  const { authSnapshot } = ports;
+  const removeGroup = createGroupRemoval(ports);
+
+  return async function exit(
+    did: Did,
+    groupId: string,
+    write: () => Promise<unknown>,
+    confirm: () => Promise<boolean>,
+    noteExit: () => Promise<void> = async () => {},
+  ): Promise<void> {
+    checkSignedIn(authSnapshot, did);
+    const { gen } = authSnapshot();
+    await confirmGroupWrite(write, confirm);
+    if (authSnapshot().gen === gen) await noteExit();
+    if (authSnapshot().gen !== gen) throw new CodedError('ERR_STALE_SESSION');
+    await removeGroup(did, groupId);
+  };
+}
 
 /**
  * Runs a write, which may have succeeded although its answer got lost. So this fails only if

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import { startPhone } from '../../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../../localnet/network';
 import { base64, registerPhone, type TestPhone } from '../../../../localnet/test-phone';
@@ -43,6 +44,7 @@ async function signIn(address: string) {
     requests: await import('@/services/groups/requests/group-requests'),
     keys: await import('@/services/groups/keys/group-keyring'),
     service: await import('./normal-group-service'),
+    ...(await import('@/services/groups/privacy/privacy-group-service')),
   };
 }
 
@@ -342,10 +344,10 @@ test.each<[string, (group: { groupId: string; wire: string }) => Promise<unknown
   [
     'who left on another device keeps nothing',
     async ({ groupId }) => {
-      await ann.service.applyGroupLeave(ann.did, groupId);
+      await ann.applyPrivacyLeave(ann.did, groupId, NORMAL_GROUP_LEFT);
       expect(ann.groups.getMyGroup(groupId)).toBeDefined();
       await ann.requests.leaveGroup(groupId, ann.did);
-      await ann.service.applyGroupLeave(ann.did, groupId);
+      await ann.applyPrivacyLeave(ann.did, groupId, NORMAL_GROUP_LEFT);
     },
     { isHere: false, hasChat: false, keys: 0 },
   ],

@@ -11,7 +11,6 @@ import { createNormalGroupService } from './create-normal-group-service';
 export const {
   createGroup,
   leaveGroup,
-  applyGroupLeave,
   dissolveGroup,
   updateGroupMeta,
   ensureInvite,

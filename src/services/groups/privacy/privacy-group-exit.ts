@@ -1,41 +1,31 @@
 import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
-import { whileCurrent } from '@/lib/while-current';
 import type { GroupIdentity } from '@/services/crypto';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
-import { createGroupRemoval, type GroupRemovalPorts } from '@/services/groups/forget-group';
-import { confirmGroupWrite } from '@/services/groups/normal/group-exit';
+import { createGroupRemoval } from '@/services/groups/forget-group';
+import { createGroupExit, type GroupExitPorts } from '@/services/groups/normal/group-exit';
+import { checkGroupMember } from '@/services/groups/requests/group-requests';
 import {
   checkPrivacyMember,
   dissolvePrivacyGroup,
   getPrivacyGroup,
   leavePrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
-import { checkSignedIn, isSignedIn } from '@/services/groups/signed-in';
+import { isSignedIn } from '@/services/groups/signed-in';
 import { toHex } from '@/services/store/bytes';
-import type { IdentityContext } from '@/state/identity-context';
 import { getGk, matchesPrivacyAdmission, privacyLeaves } from './privacy-gk';
-import { privacyAdmissionId } from './privacy-leave';
+import { NORMAL_GROUP_LEFT, privacyAdmissionId } from './privacy-leave';
 
-export interface PrivacyGroupExitPorts extends GroupRemovalPorts {
-  authSnapshot: IdentityContext['authSnapshot'];
+export interface PrivacyGroupExitPorts extends GroupExitPorts {
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup'>;
   /** Tells the identity's other devices that it has left the group. */
   notifyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<unknown>;
 }
 
-interface Exit {
-  write(identity: GroupIdentity): Promise<unknown>;
-  /**
-   * Whether the store has carried out the request to leave or dissolve the group, although `write`
-   * failed.
-   */
-  confirm(identity: GroupIdentity): Promise<boolean>;
-}
-
 /** Lets members leave a private group and owners dissolve it. */
 export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
   const { authSnapshot, groups, notifyPrivacyLeave } = ports;
+  const exit = createGroupExit(ports);
   const removeGroup = createGroupRemoval(ports);
 
   const flushPrivacyLeaves = (did: Did): Promise<void> =>
@@ -48,66 +38,56 @@ export function createPrivacyGroupExit(ports: PrivacyGroupExitPorts) {
     void flushPrivacyLeaves(did);
   }
 
-  async function exit(
-    did: Did,
-    groupId: string,
-    { write, confirm }: Exit,
-    afterwards: (identity: GroupIdentity) => Promise<void> = async () => {},
-  ): Promise<void> {
-    checkSignedIn(authSnapshot, did);
-    const outcome = await whileCurrent(
-      () => authSnapshot().gen,
-      async (step) => {
-        const identity = await step(getGk(did, groupId));
-        if (!identity) throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
-        await step(
-          confirmGroupWrite(
-            () => write(identity),
-            () => confirm(identity),
-          ),
-        );
-        await step(afterwards(identity));
-      },
-    );
-    if (outcome === 'stale') throw new CodedError('ERR_STALE_SESSION');
-    await removeGroup(did, groupId);
+  async function identityIn(did: Did, groupId: string): Promise<GroupIdentity> {
+    const identity = await getGk(did, groupId);
+    if (!identity) throw new CodedError('ERR_PRIVACY_IDENTITY_UNAVAILABLE');
+    return identity;
   }
 
   return {
     /** Tells the identity's other devices that it has left, later if they can't be reached now. */
     noteLeave,
 
-    leavePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
-      exit(
+    async leavePrivacyGroupFlow(did: Did, groupId: string): Promise<void> {
+      const identity = await identityIn(did, groupId);
+      const { publicKey, secretKey } = identity.sign;
+      await exit(
         did,
         groupId,
-        {
-          write: (identity) => leavePrivacyGroup(groupId, identity),
-          confirm: async ({ sign }) =>
-            (await checkPrivacyMember(groupId, sign.publicKey)).status === 'left',
-        },
-        ({ sign }) => noteLeave(did, groupId, privacyAdmissionId(sign.secretKey)),
-      ),
+        () => leavePrivacyGroup(groupId, identity),
+        async () => (await checkPrivacyMember(groupId, publicKey)).status === 'left',
+        () => noteLeave(did, groupId, privacyAdmissionId(secretKey)),
+      );
+    },
 
-    dissolvePrivacyGroupFlow: (did: Did, groupId: string): Promise<void> =>
-      exit(did, groupId, {
-        write: (identity) => dissolvePrivacyGroup(groupId, identity),
-        async confirm({ sign }) {
+    async dissolvePrivacyGroupFlow(did: Did, groupId: string): Promise<void> {
+      const identity = await identityIn(did, groupId);
+      await exit(
+        did,
+        groupId,
+        () => dissolvePrivacyGroup(groupId, identity),
+        async () => {
           const group = await getPrivacyGroup(groupId);
-          return !!group?.dissolved && group.ownerAnon === toHex(sign.publicKey);
+          return !!group?.dissolved && group.ownerAnon === toHex(identity.sign.publicKey);
         },
-      }),
+      );
+    },
 
     /**
-     * Removes the group because the user has left it on another device. Does nothing if
-     * `admissionId` names an earlier membership, because the user may have joined again.
+     * Removes a group, private or normal, that the user has left on another device. The user may
+     * have joined it again since. A private group stays if `admissionId` names an earlier
+     * membership. About a normal group the store is asked: if it can't be reached, this fails, and
+     * the message from the other device is delivered again later.
      */
     async applyPrivacyLeave(did: Did, groupId: string, admissionId: string): Promise<void> {
       if (!isSignedIn(authSnapshot, did)) return;
       const { gen } = authSnapshot();
       const held = groups.getMyGroup(groupId);
-      const isMeant = await matchesPrivacyAdmission(did, groupId, admissionId);
-      if (!isMeant || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
+      const isOver =
+        admissionId === NORMAL_GROUP_LEFT
+          ? !(await checkGroupMember(groupId, did)).isMember
+          : await matchesPrivacyAdmission(did, groupId, admissionId);
+      if (!isOver || authSnapshot().gen !== gen || groups.getMyGroup(groupId) !== held) return;
       await removeGroup(did, groupId);
     },
 

@@ -28,7 +28,7 @@ export interface GroupFlowPorts {
   groupStore: typeof GroupStore;
   normalGroups: Pick<
     typeof NormalGroups,
-    'applyGroupLeave' | 'confirmInviteApplication' | 'refreshGroupLook' | 'refreshGroupState'
+    'confirmInviteApplication' | 'refreshGroupLook' | 'refreshGroupState'
   >;
   privacyGroups: Pick<
     typeof PrivacyGroups,

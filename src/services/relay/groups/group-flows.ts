@@ -3,7 +3,6 @@ import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { subscribeReplacedKeys } from '@/services/groups/keys/group-keyring';
 import { traceKey } from '@/services/groups/keys/key-trace';
-import { NORMAL_GROUP_LEFT } from '@/services/groups/privacy/privacy-leave';
 import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
@@ -120,10 +119,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     reviewLiveTexts,
 
     /** Leaves a group on this device too, after the user has left it on another one. */
-    applyLeave: (did: Did, groupId: string, admissionId: string): Promise<void> =>
-      admissionId === NORMAL_GROUP_LEFT
-        ? normalGroups.applyGroupLeave(did, groupId)
-        : privacyGroups.applyPrivacyLeave(did, groupId, admissionId),
+    applyLeave: privacyGroups.applyPrivacyLeave,
 
     /**
      * Marks texts of this user as read by a member of the group. Anybody can send such a receipt,
