@@ -253,41 +253,25 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       message: ChatMessage,
       isNew = false,
     ): Promise<MessageRowId> =>
-      dbWrite(async () => {
-        if (isNew) return writeNew(db, conversationId, message);
-        await writeRow(db, conversationId, message);
-        return message.id;
-      }, conversationId),
+      dbWrite(() => write(db, conversationId, message, isNew), conversationId),
 
     /**
-     * Writes messages that changed together, all or none. One transaction is much faster than
-     * single writes.
+     * Writes messages like `upsertMessage`, all or none. One transaction is much faster than single
+     * writes.
      */
-    updateMessages: (
+    async upsertMessages(
       db: AccountDb,
       conversationId: string,
       messages: readonly ChatMessage[],
-    ): Promise<void> =>
-      dbWrite(
-        () =>
-          db.withTransactionAsync(async () => {
-            for (const message of messages) await writeRow(db, conversationId, message);
-          }),
-        conversationId,
-      ),
-
-    /** Writes new messages like `upsertMessage` with `isNew`, all or none. */
-    async insertMessages(
-      db: AccountDb,
-      conversationId: string,
-      messages: readonly ChatMessage[],
+      isNew = false,
     ): Promise<MessageRowId[]> {
       const ids: MessageRowId[] = [];
-      const insertAll = async () => {
-        for (const message of messages) ids.push(await writeNew(db, conversationId, message));
-      };
-      const insert = () => db.withTransactionAsync(insertAll);
-      await writeSafely(dbWrite, db, insert, conversationId);
+      const writeAll = () =>
+        db.withTransactionAsync(async () => {
+          for (const each of messages) ids.push(await write(db, conversationId, each, isNew));
+        });
+      if (isNew) await writeSafely(dbWrite, db, writeAll, conversationId);
+      else await dbWrite(writeAll, conversationId);
       return ids;
     },
 
@@ -355,12 +339,14 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
   };
 }
 
-async function writeNew(
+/** Does what `upsertMessage` describes. */
+async function write(
   db: AccountDb,
   conversationId: string,
   message: ChatMessage,
+  isNew: boolean,
 ): Promise<MessageRowId> {
-  if (await writeRow(db, conversationId, message, true)) return message.id;
+  if ((await writeRow(db, conversationId, message, isNew)) || !isNew) return message.id;
   const id = await freeIdOf(db, conversationId, message);
   if (id !== message.id) await writeRow(db, conversationId, { ...message, id }, true);
   return id;
@@ -516,8 +502,7 @@ export const {
   upsertConversation,
   setConversationMutedRow,
   upsertMessage,
-  updateMessages,
-  insertMessages,
+  upsertMessages,
   replaceMessageRow,
   conversationHasMessages,
   hasMessage,

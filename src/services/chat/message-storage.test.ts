@@ -315,8 +315,8 @@ test('a look far back takes one read, and memory lets go of it afterwards', asyn
 
 test('a long catch-up leaves nothing out of memory that is not written yet', async () => {
   const did = newDid();
-  const insertMessages = vi.fn(dao.insertMessages);
-  const { state, loadChatForDid, persistMsg } = start({ insertMessages });
+  const upsertMessages = vi.fn(dao.upsertMessages);
+  const { state, loadChatForDid, persistMsg } = start({ upsertMessages });
   await loadChatForDid(did);
   const db = await openAccountDb(did);
   const peers = ['going on', 'failed'] as const;
@@ -332,8 +332,8 @@ test('a long catch-up leaves nothing out of memory that is not written yet', asy
 
   state.beginMergeBatch();
   for (const id of peers) take(id, 0, 300);
-  insertMessages
-    .mockImplementationOnce(dao.insertMessages)
+  upsertMessages
+    .mockImplementationOnce(dao.upsertMessages)
     .mockRejectedValueOnce(new Error('full'));
   // Starts to save the first 300 messages of each chat before the others arrive.
   state.flushMergeBatch(peers.map(didNamed));
@@ -352,10 +352,10 @@ test('what finds no space on the disk is written once there is some', async () =
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const did = newDid();
   const full = new Error('database or disk is full');
-  const insertMessages = vi.fn(dao.insertMessages).mockRejectedValueOnce(full);
+  const upsertMessages = vi.fn(dao.upsertMessages).mockRejectedValueOnce(full);
   const replaceMessageRow = vi.fn(dao.replaceMessageRow).mockRejectedValueOnce(full);
   const upsertConversation = vi.fn(dao.upsertConversation);
-  const storage = start({ insertMessages, replaceMessageRow, upsertConversation });
+  const storage = start({ upsertMessages, replaceMessageRow, upsertConversation });
   const { state, loadChatForDid, persistReplacement, isAllWritten } = storage;
   await loadChatForDid(did);
   add(storage, 'a', text('own', 3));
@@ -388,8 +388,8 @@ test('a message that cannot be written takes none of those along that came with 
     if (message.id === 'bad') throw new Error('constraint failed');
     return dao.upsertMessage(db, id, message, isNew);
   };
-  const insertMessages = vi.fn(dao.insertMessages).mockRejectedValueOnce(new Error('constraint'));
-  const storage = start({ insertMessages, upsertMessage });
+  const upsertMessages = vi.fn(dao.upsertMessages).mockRejectedValueOnce(new Error('constraint'));
+  const storage = start({ upsertMessages, upsertMessage });
   await storage.loadChatForDid(did);
   storage.state.beginMergeBatch();
   for (const id of ['1', 'bad', '2']) add(storage, 'a', text(id, 1));
@@ -443,7 +443,7 @@ test('a number that was used before costs no text, however long ago that was', a
   const key = 'ab'.repeat(32);
   for (const id of ['a', 'other']) await dao.upsertConversation(db, chat(id), 1);
   const earlier = Array.from({ length: 40 }, (_, index) => text(`${key}:${index + 1}`, index + 1));
-  await dao.insertMessages(db, 'a', earlier);
+  await dao.upsertMessages(db, 'a', earlier, true);
   await dao.upsertMessage(db, 'other', text(`${key}:41`, 1, { text: 'forged' }));
 
   const before = start();

@@ -32,7 +32,7 @@ async function setUp(messages: ChatMessage[], rest: Partial<Conversation> = {}) 
   const owner = canonicalDid(String(++identities).padStart(32, 'a'));
   const db = await openAccountDb(owner);
   await dao.upsertConversation(db, chat(rest), 1);
-  await dao.insertMessages(db, 'c1', messages);
+  await dao.upsertMessages(db, 'c1', messages, true);
   const state = Object.assign(holding(chat({ messages, ...rest })), { ownerDid: owner });
   const sent: unknown[][] = [];
   const relay = { failure: null as string | null, isReady: true, tries: 0 };

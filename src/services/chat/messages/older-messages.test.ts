@@ -51,7 +51,7 @@ async function start() {
 test('receipts, edits and reactions reach messages that are not in memory', async () => {
   const { db, state, writeMessage, stored } = await start();
   const receipts = createReceiptApplication(state, {
-    writeMessages: (conversationId, all) => void dao.updateMessages(db, conversationId, all),
+    writeMessages: (conversationId, all) => void dao.upsertMessages(db, conversationId, all),
     lostTexts: { repairLost: async () => {}, isStored: () => true },
   });
   const changes = createReceivedChanges(state, {

@@ -38,8 +38,7 @@ export interface MessageWritePorts
     ChatDao,
     | 'upsertConversation'
     | 'upsertMessage'
-    | 'updateMessages'
-    | 'insertMessages'
+    | 'upsertMessages'
     | 'replaceMessageRow'
     | 'deleteMessage'
     | 'countUnreadBefore'
@@ -149,15 +148,22 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     for (const [id, { db, messages }] of merged) {
       if (!isDue(id)) continue;
       merged.delete(id);
-      const inserted = ports.insertMessages(db, id, messages).then((ids) => {
-        noteIds(id, messages, ids);
-        leaveNewest(id);
-      });
-      void settleWrites(
-        inserted,
-        messages.map((message) => upsertOf(id, message, true, true)),
-      );
+      void writeTogether(db, id, messages, true).then(() => leaveNewest(id));
     }
+  }
+
+  /** Writes messages of one conversation in a single transaction. Never fails. */
+  function writeTogether(
+    db: AccountDb,
+    id: string,
+    messages: readonly ChatMessage[],
+    isNew = false,
+  ): Promise<void> {
+    const written = ports.upsertMessages(db, id, messages, isNew);
+    return settleWrites(
+      written.then((ids) => noteIds(id, messages, ids)),
+      messages.map((each) => upsertOf(id, each, isNew || isLoaded(id, each), isNew)),
+    );
   }
 
   /**
@@ -324,8 +330,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
     persistChanged(conversationId: string, messages: readonly ChatMessage[]): void {
       const { db, id } = rowFor(conversationId) ?? {};
       if (!db || !id) return;
-      const writes = messages.map((message) => upsertOf(id, message, isLoaded(id, message)));
-      void settleWrites(ports.updateMessages(db, id, messages), writes);
+      void writeTogether(db, id, messages);
     },
 
     persistReplacement(conversationId: string, formerId: MessageRowId, message: ChatMessage): void {
