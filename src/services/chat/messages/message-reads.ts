@@ -50,7 +50,7 @@ type Commands = Pick<
 
 /** Tracks what the user has read, and decides who is told. */
 export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
-  const receipts = createReadReceipts(state, ports);
+  const receipts = createReadReceipts(ports);
   /**
    * Conversations whose read receipts wait until the privacy settings are loaded. Each is kept as
    * it was when the user read it.

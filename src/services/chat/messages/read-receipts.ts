@@ -1,7 +1,6 @@
-import type { MessageState } from '@/core/message-state';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import type { ReceiptMark } from '@/services/chat/codecs/payloads';
 import { MADE_HERE } from '@/services/chat/message-order';
 import { privacyReadReference } from './message-ids';
@@ -30,33 +29,27 @@ export interface ReadReceiptPorts {
  * Tells the authors how far their messages were read. Sends nothing if there is nothing new to
  * tell.
  */
-export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts) {
+export function createReadReceipts(ports: ReadReceiptPorts) {
   /**
-   * The messages that this device has already reported as read, for each direct conversation and
-   * normal group. A single highest number wouldn't do: a message that was lost comes again with its
-   * old number.
+   * The messages that this device has already reported as read, for each conversation. A single
+   * highest number wouldn't do: a message that was lost comes again with its old number.
    */
-  const sent = new Map<string, ReadonlySet<MessageRowId>>();
-  /**
-   * The messages that this device has already reported as read, for each private group. The keys
-   * consist of identity and group.
-   */
-  const published = new Map<string, ReadonlySet<string>>();
+  const reported = new Map<string, ReadonlySet<string>>();
 
-  function takeNews(conversationId: string, read: readonly ChatMessage[]): ReceiptMark[] {
-    const known = sent.get(conversationId);
-    sent.set(conversationId, new Set(read.map(({ id }) => id)));
-    const marks = read.flatMap(({ id, order }) =>
-      order?.dev && !known?.has(id) ? { deviceHex: order.dev, seq: order.seq } : [],
-    );
-    return Array.from(highestByDevice(marks), ([deviceHex, seq]) => ({ deviceHex, seq }));
+  /** Returns those messages that weren't reported yet, and notes all of them as reported. */
+  function takeNews<Read extends { name: string }>(conversationId: string, read: readonly Read[]) {
+    const known = reported.get(conversationId);
+    const news = read.filter(({ name }) => !known?.has(name));
+    if (news.length > 0) reported.set(conversationId, new Set(read.map(({ name }) => name)));
+    return news;
   }
 
   return {
     direct({ id, did, messages }: Conversation): void {
       const send = ports.readSender();
-      const marks = send ? takeNews(id, messages.filter(isFromPeer)) : [];
-      if (marks.length > 0) send?.(did, marks);
+      if (!send) return;
+      const news = takeNews(id, messages.filter(isFromPeer).flatMap(marked));
+      if (news.length > 0) send(did, marksOf(news));
     },
 
     async group({ id, groupId, messages }: Conversation): Promise<void> {
@@ -65,42 +58,44 @@ export function createReadReceipts(state: MessageState, ports: ReadReceiptPorts)
       const read = messages.filter(
         (message) => isFromPeer(message) && !message.system && message.senderDid,
       );
-      const marks = takeNews(id, read);
-      if (marks.length === 0 || (await send(groupId, marks))) return;
+      const news = takeNews(id, read.flatMap(marked));
+      if (news.length === 0 || (await send(groupId, marksOf(news)))) return;
       // The receipt wasn't sent, so the message numbers in it are forgotten. The next receipt then
       // contains them again.
-      sent.delete(id);
+      reported.delete(id);
     },
 
     /**
      * Tells a private group which messages the user has read. The receipt names the last read
      * message of every author, even if only one author's messages are newly read.
      */
-    privateGroup({ groupId, messages }: Conversation): void {
+    privateGroup({ id, groupId, messages }: Conversation): void {
       const send = ports.privacyReadSender();
       if (!send || !groupId) return;
-      const read = messages.flatMap((message) => {
+      const read = messages.filter(isFromPeer).flatMap((message) => {
         const { senderSignPub: deviceHex, order } = message;
-        const reference = privacyReadReference(message);
-        if (!isFromPeer(message) || !deviceHex || !order || !reference) return [];
-        return { deviceHex, seq: order.seq, reference };
+        const name = privacyReadReference(message);
+        return deviceHex && order && name ? { name, deviceHex, seq: order.seq } : [];
       });
-
-      const key = `${state.ownerDid}|${groupId}`;
-      const known = published.get(key);
-      const current = new Set(read.map(({ reference }) => reference));
-      const news = [...current].filter((reference) => !known?.has(reference));
+      const news = takeNews(id, read);
       if (news.length === 0) return;
 
-      published.set(key, current);
-      const marks = [...highestByDevice(read)].map(([signPubHex, seq]) => ({ signPubHex, seq }));
-      send(groupId, marks, news).catch((error) => {
-        published.delete(key);
+      const marks = marksOf(read).map(({ deviceHex, seq }) => ({ signPubHex: deviceHex, seq }));
+      const references = news.map(({ name }) => name);
+      send(groupId, marks, references).catch((error) => {
+        reported.delete(id);
         logFailure('[privacy-read] publish failed')(error);
       });
     },
   };
 }
+
+/** Names a message by its id, and its place by the device that sent it. */
+const marked = ({ id, order }: ChatMessage) =>
+  order?.dev ? { name: id, deviceHex: order.dev, seq: order.seq } : [];
+
+const marksOf = (read: readonly ReceiptMark[]): ReceiptMark[] =>
+  Array.from(highestByDevice(read), ([deviceHex, seq]) => ({ deviceHex, seq }));
 
 /** Excludes records that the app wrote itself, such as calls: their order names no device. */
 const isFromPeer = ({ fromMe, order }: ChatMessage): boolean =>
