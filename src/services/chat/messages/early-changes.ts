@@ -67,10 +67,7 @@ export function createEarlyChanges(state: MessageState) {
 
     forget: drop,
 
-    /**
-     * Reads the edits and reactions that were waiting when the app ended, and returns those whose
-     * message has arrived.
-     */
+    /** Reads and returns the edits and reactions that were waiting when the app ended. */
     async load(): Promise<EarlyChange[]> {
       const { ownerDid } = state;
       const stored = ownerDid ? await keptChanges.early(ownerDid) : [];
@@ -78,7 +75,7 @@ export function createEarlyChanges(state: MessageState) {
       const others = ofOwner().filter((entry) => !stored.some((other) => isSame(other, entry)));
       kept = [...stored, ...others];
       giveUp(stored.filter(({ keptAt }) => serverTimeNow() - keptAt > MAX_AGE_MS));
-      return stored.filter((entry) => entry.isDue && kept.includes(entry));
+      return stored.filter((entry) => kept.includes(entry));
     },
   };
 }

@@ -228,7 +228,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     async resumeEarlyChanges(): Promise<void> {
       for (const { chat, id } of await early.load()) {
         const conversation = state.conversations.find((entry) => chatOf(entry) === chat);
-        if (conversation) applyEarly(conversation.id, id);
+        if (conversation) await changeStoredInTurn(() => applyIfStored(conversation.id, id));
       }
     },
   };

@@ -52,7 +52,6 @@ interface EarlyRow {
   message_id: string;
   change: string;
   kept_at: number;
-  is_due: number;
 }
 
 /**
@@ -108,25 +107,14 @@ export const keptChanges = {
       ...[chat, id, change],
     ]),
 
-  /**
-   * The changes that wait for their message, oldest first. `isDue` says that the message has
-   * arrived in the meantime.
-   */
-  early: (owner: Did): Promise<(EarlyChange & { isDue: boolean })[]> =>
+  /** The changes that wait for their message, oldest first. */
+  early: (owner: Did): Promise<EarlyChange[]> =>
     read(owner, async (db) => {
       // Older versions also kept changes of messages with endless names, which don't exist.
       await db.runAsync('DELETE FROM early_change WHERE length(message_id) > ?', [NAME_MOST]);
-      const rows = await db.getAllAsync<EarlyRow>(
-        `SELECT *, EXISTS (
-           SELECT 1 FROM message JOIN conversation ON conversation.id = conv_id
-           WHERE (message.id = message_id
-               OR (message.id > message_id || '~' AND message.id < message_id || '~g'))
-             AND NOT undecryptable AND chat IN (group_id, substr(peer_did, length('did:zq:') + 1))
-         ) AS is_due FROM early_change ORDER BY rowid`,
-      );
-      return rows.map((row) => ({
-        ...{ chat: row.chat, id: storedMessageName(row.message_id), change: row.change },
-        ...{ keptAt: row.kept_at, isDue: row.is_due !== 0 },
+      const rows = await db.getAllAsync<EarlyRow>('SELECT * FROM early_change ORDER BY rowid');
+      return rows.map(({ chat, message_id, change, kept_at }) => ({
+        ...{ chat, id: storedMessageName(message_id), change, keptAt: kept_at },
       }));
     }),
 };
