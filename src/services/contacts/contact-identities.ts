@@ -1,7 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import { whileCurrent } from '@/lib/while-current';
 import type { ContactList } from './contact-list';
 import type { Contact, PeerCard } from './contact-types';
 import type { PeerCards } from './create-peer-cards';
@@ -29,15 +28,13 @@ export function createContactIdentities(list: ContactList, ports: IdentityPorts)
       if (list.generation() !== begun) return;
       list.change(list.get().map((each) => withCard(each, cards.get(bodyOf(each.did)) ?? {})));
     }
-    await whileCurrent(list.generation, async (step) => {
-      const dids = due.map(({ did }) => did);
-      // Empty if there is no connection, null after another failure. The contacts then stay due for
-      // the next update.
-      const cards = await step(ports.fetchPeerCardsMany(dids, take).catch(() => null));
-      if (!cards?.size || list.get().length === 0) return;
-      for (const did of dids) refreshedAt.set(bodyOf(did), now);
-      take(cards);
-    });
+    const dids = due.map(({ did }) => did);
+    // Empty if there is no connection, null after another failure. The contacts then stay due for
+    // the next update.
+    const cards = await ports.fetchPeerCardsMany(dids, take).catch(() => null);
+    if (!cards?.size || list.generation() !== begun || list.get().length === 0) return;
+    for (const did of dids) refreshedAt.set(bodyOf(did), now);
+    take(cards);
   }
 
   return {

@@ -1,5 +1,6 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure, nothingIfDamaged } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createQueue } from '@/lib/queue';
 import { receivedDid, receivedInteger } from '@/lib/received-values';
 import type { RemoteContact } from './contact-types';
@@ -44,7 +45,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
   let isRead = false;
 
   const storing = createQueue();
-  const turns = new Map<string, ReturnType<typeof createQueue>>();
+  /** Runs the requests for the same slot (see `slotOf`) one after another, in their order. */
+  const inTurn = createKeyedQueue();
 
   async function read(): Promise<void> {
     if (isRead) return;
@@ -69,13 +71,6 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
     if (change) unsent.set(slot, change);
     else unsent.delete(slot);
     storing(save).catch(logFailure('[contacts] 待回写变更保存失败:'));
-  }
-
-  /** Runs the requests for the same slot (see `slotOf`) one after another, in their order. */
-  function inTurn<T>(slot: string, task: () => Promise<T>): Promise<T> {
-    const turn = turns.get(slot) ?? createQueue();
-    turns.set(slot, turn);
-    return turn(task);
   }
 
   const sendNewest = (slot: string): Promise<void> =>
