@@ -1,4 +1,5 @@
 import type { MessageState } from '@/core/message-state';
+import { messageOf } from '@/lib/errors';
 import { hasMessage, upsertMessage } from '@/services/chat/chat-dao';
 import type { MessageRowId } from '@/services/chat/chat-records';
 import type { MessageStorage } from '@/services/chat/message-storage';
@@ -9,7 +10,7 @@ import * as dao from '@/services/chat/outbox-dao';
 import type { createMediaOutgoing } from '@/services/media/sending/media-outgoing';
 import type { createMediaSendTasks } from '@/services/media/sending/media-send-tasks';
 import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
-import { createStoredResend } from './stored-resend';
+import { createLoadBackTo } from './load-back-to';
 
 interface OutboxSurroundings extends Pick<OutboxChat, 'conversationIdForGroup'> {
   storage: Pick<MessageStorage, 'persistable' | 'loadOlderMessages'>;
@@ -28,6 +29,21 @@ export function assembleOutbox(
 ): Outbox {
   const find = (conversationId: string, id: MessageRowId) =>
     messageById(conversationById(state, conversationId), id);
+
+  const loadBackTo = createLoadBackTo(state, storage.loadOlderMessages);
+
+  /**
+   * Loads a waiting text into memory before it is sent again. It may be older than the messages in
+   * memory, and could otherwise neither be sent nor marked as failed.
+   */
+  async function resend(conversationId: string, id: MessageRowId, seq?: number): Promise<void> {
+    if (!find(conversationId, id)) {
+      const db = storage.persistable();
+      if (!db || !(await hasMessage(db, id))) return outbox.done(id);
+      if (!(await loadBackTo(conversationId, id))) throw new Error('ERR_MESSAGE_NOT_LOADED');
+    }
+    outgoing().resend(conversationId, id, seq);
+  }
 
   const outbox = createOutbox(
     {
@@ -49,15 +65,10 @@ export function assembleOutbox(
         outgoing().markSendFailed(conversationId, id, reason);
         outgoing().leaveGivenUp(conversationId);
       },
-      resend: createStoredResend(state, {
-        resend: (...args) => outgoing().resend(...args),
-        loadOlderMessages: storage.loadOlderMessages,
-        async hasMessage(id) {
-          const db = storage.persistable();
-          return db !== null && hasMessage(db, id);
-        },
-        outbox: () => outbox,
-      }),
+      resend: (conversationId, id, seq) =>
+        void resend(conversationId, id, seq).catch((error) =>
+          outbox.fail(conversationId, id, messageOf(error)),
+        ),
     },
     {
       message: find,
