@@ -1,13 +1,8 @@
 import type { DiagLevel, DiagOptions } from '@/diagnostics/create-push-diag-log';
-import type { Did, DidHex } from '@/lib/did';
+import type { Did } from '@/lib/did';
 import type { DeviceSession } from '@/services/e2ee/create-device-session';
 import type { PublicKeySnapshot } from '@/services/e2ee/create-key-diagnostics';
-import type {
-  NewPendingInboundItem,
-  PendingHead,
-  PendingInboundItem,
-} from '@/services/relay/inbound/journal/create-pending-inbound-dao';
-import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
+import type { Journal } from '@/services/relay/inbound/journal/open-journal';
 import { AppCoreError } from './app-core-error';
 
 /** What the message services use from the rest of the app. */
@@ -30,25 +25,20 @@ export interface MessageDeps {
     loadDeviceSession(): Promise<DeviceSession | null>;
     subscribeDeviceSessionSaved(listener: (session: DeviceSession) => void): () => void;
   };
-  /** Resolves to null while the identity's database isn't open. */
-  pendingInbound: { open(did: Did): Promise<PendingInboundHandle | null> };
+  /** The journal of received messages. Null while the identity's database isn't open. */
+  pendingInbound: {
+    open(
+      did: Did,
+    ): Promise<Pick<
+      Journal,
+      'listByDevice' | 'read' | 'notePendingFailure' | 'journalBatch'
+    > | null>;
+  };
 
   boostPeer?(peer: Did, durationMs?: number): void;
   diag?(stage: string, level: DiagLevel, message: string, options?: DiagOptions): void;
   diagFlush?(): Promise<void>;
   keyDiagnostic?(event: string, keys: PublicKeySnapshot): void;
-}
-
-/**
- * The journal of received messages, in the database that was open when `pendingInbound.open` was
- * called.
- */
-export interface PendingInboundHandle {
-  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Returns the journal's complete entries for these messages, including the received bytes. */
-  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
-  notePendingFailure(id: string, reason: PendingReason, queueKey?: string): Promise<void>;
-  journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
 }
 
 const deps: Partial<MessageDeps> = {};

@@ -1,14 +1,11 @@
-import { chatKv } from '@/core/message-deps';
+import { chatKv, type MessageDeps } from '@/core/message-deps';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { type HlcStamp, hlcCompare, hlcReceive, hlcSendLocal } from './addresses';
 
 interface SeqHlcPorts {
-  kv(): {
-    get(key: string): Promise<unknown>;
-    set(key: string, value: unknown): Promise<void>;
-  };
+  kv(): Pick<MessageDeps['kv'], 'get' | 'set'>;
 }
 
 /**

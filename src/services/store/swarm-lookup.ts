@@ -1,5 +1,5 @@
 import { bumpSync } from '@/core/message-core';
-import { chatKv } from '@/core/message-deps';
+import { chatKv, type MessageDeps } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -50,13 +50,7 @@ interface StoredRoute {
 }
 
 interface SwarmLookupPorts {
-  kv(): {
-    get(key: string): Promise<unknown>;
-    set(key: string, value: unknown): Promise<void>;
-    remove(key: string): Promise<void>;
-    keysWithPrefix(prefix: string): Promise<string[]>;
-    removeMany(keys: string[]): Promise<void>;
-  };
+  kv(): MessageDeps['kv'];
   getRelayRestUrls(): Promise<string[]>;
   askRelay(relay: string, query: object, signal: AbortSignal): Promise<SwarmRoute>;
   serverTimeNow(): number;

@@ -17,7 +17,7 @@ import { advanceRecvHlc } from '@/services/relay/seq-hlc';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { decodeOrLog, type ReceivedMessage } from './received-message';
 
-interface IncomingContentPorts {
+export interface IncomingContentPorts {
   chats: Pick<
     MessageApi,
     | 'appendIncomingMessage'

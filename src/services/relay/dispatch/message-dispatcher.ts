@@ -1,39 +1,26 @@
-import type { MessageApi } from '@/core/message-api';
-import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import { decodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { ReceiveSource } from '@/services/relay/inbound/journal/inbound-journal';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
-import type { ReceiptLedger } from '@/services/relay/receipts/receipt-ledger';
 import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';
-import { mergeContent } from './incoming-content';
+import { type IncomingContentPorts, mergeContent } from './incoming-content';
 import { applyReceipt, type IncomingReceiptPorts } from './incoming-receipts';
 import { applySyncNotice, type OwnNoticePorts } from './own-notices';
 import { readReceived } from './received-message';
 
 export type { InboundCall } from './incoming-calls';
 
-export interface MessageDispatcherPorts extends OwnNoticePorts, IncomingCallPorts {
-  chats: Pick<
-    MessageApi,
-    | 'appendIncomingMessage'
-    | 'appendSyncedSent'
-    | 'applyIncomingReaction'
-    | 'applyIncomingEditByPeer'
-    | 'allowsIncomingMsg'
-    | 'markSentDelivered'
-    | 'markSentRead'
-  >;
-  groups: Pick<
-    GroupFlows,
-    'applyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
-  >;
-  contactsSync: Pick<typeof ContactsSync, 'refreshAfterContactChange' | 'refreshBeforeRefusal'>;
-  receipts: Omit<ReceiptLedger, 'exclusionsFor'>;
-  ownCopies: IncomingReceiptPorts['ownCopies'];
-}
+export type MessageDispatcherPorts = OwnNoticePorts &
+  IncomingCallPorts &
+  IncomingContentPorts &
+  IncomingReceiptPorts & {
+    groups: Pick<
+      GroupFlows,
+      'applyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
+    >;
+  };
 
 export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>;
 

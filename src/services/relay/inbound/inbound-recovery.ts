@@ -15,7 +15,8 @@ import { createCatchUp } from './catch-up';
 import { createSessionReset, type SessionResetPorts } from './decrypt/session-reset';
 import { heldMessages } from './gate/inbound-gate';
 import type { PendingHead } from './journal/create-pending-inbound-dao';
-import { type OwedJournal, type OwedMessages, seqsOf } from './journal/owed-messages';
+import type { Journal } from './journal/open-journal';
+import { type OwedMessages, seqsOf } from './journal/owed-messages';
 import { decodeRow, duePending, retryPendingFor } from './journal/pending-retry';
 import { type MergePorts, mergeMessages } from './merge-messages';
 import { isCountable, waitsForKeys } from './protocol-policy';
@@ -43,7 +44,7 @@ export interface InboundRecoveryPorts extends SessionResetPorts, MergePorts {
   /**
    * The signed-in identity's journal. Null while messaging is stopped or the database is closed.
    */
-  open(): Pick<OwedJournal, 'listByPeer' | 'read'> | null;
+  open(): Pick<Journal, 'listByPeer' | 'read'> | null;
   fireDelivered: RealtimeIngress['fireDelivered'];
   pullPeer: OfflinePulls['pullPeer'];
 }

@@ -7,7 +7,7 @@ import {
 } from '@/services/relay/decryptor';
 import type { receiptTrace } from '@/services/relay/receipt-trace';
 import { isOwnEcho } from '@/services/relay/wire-bundle';
-import { type GateOptions, gatedProcess, heldMessages } from './gate/inbound-gate';
+import { type GatedBatch, type GateOptions, gatedProcess, heldMessages } from './gate/inbound-gate';
 import { commitReceived } from './receive-commit';
 import type { RelayEnvelope } from './relay-envelope';
 
@@ -28,16 +28,12 @@ export interface ReceiveOptions extends GateOptions {
   mark: ReturnType<typeof receiptTrace>;
 }
 
-interface ReceivedBatch {
+interface ReceivedBatch extends Omit<GatedBatch, 'commit' | 'abort'> {
   /**
    * Whether the batch was saved. If not, its messages come again later, and `messages` only
    * contains the call signals, which can't wait.
    */
   outcome: 'committed' | 'aborted';
-  messages: RelayEnvelope[];
-  gapPending: boolean;
-  pendingOnPage?: ReadonlySet<RelayEnvelope>;
-  isCutShort: boolean;
 }
 
 /**

@@ -1,11 +1,5 @@
 import { logFailure } from '@/lib/errors';
-
-interface GatedProgress {
-  /** Saves which messages were taken in, so that they aren't accepted twice. */
-  commit(): Promise<void>;
-  /** Forgets that these messages were taken in, so that they are accepted when they come again. */
-  abort(): void;
-}
+import type { GatedBatch } from './gate/inbound-gate';
 
 interface ReceiveWriters {
   /** Writes the messages into the journal, also those that couldn't be decrypted. */
@@ -20,7 +14,7 @@ interface ReceiveWriters {
  * can be lost.
  */
 export async function commitReceived(
-  gated: GatedProgress,
+  gated: Pick<GatedBatch, 'commit' | 'abort'>,
   { journal, flush }: ReceiveWriters,
 ): Promise<'committed' | 'aborted'> {
   try {

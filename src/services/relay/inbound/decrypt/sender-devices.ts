@@ -3,6 +3,7 @@ import type { DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { MAX_SKIP, type RatchetSession } from '@/services/crypto';
 import { limitSkipped } from '@/services/crypto/ratchet';
+import type * as RatchetStore from '@/services/e2ee/ratchet-store';
 import {
   ARCHIVE_TTL_MS,
   pruneArchive,
@@ -18,24 +19,22 @@ import type { SenderDevice } from './session-choice';
 const USUAL_KEYS = 2 * MAX_SKIP;
 
 /**
- * Where sessions are stored. Peers are named by the hex digits of their DID, devices by their id in
- * lower-case hex.
+ * Where sessions are stored. Functions that read secrets fail with `SessionStoreUnavailable` while
+ * the phone is locked.
  */
-export interface SessionStorage {
-  /**
-   * Reads the encrypted session with a device. Fails with `SessionStoreUnavailable` while the phone
-   * is locked, as do the other functions that read secrets.
-   */
-  loadSession(peer: DidHex, deviceHex: string): Promise<RatchetSession | null>;
-  saveSession(peer: DidHex, deviceHex: string, session: RatchetSession): Promise<void>;
-  /** The highest sequence number among the decrypted messages from the peer's device. */
-  readPeerSeq(peer: DidHex, deviceHex: string): Promise<number | undefined>;
-  loadArchive(peer: DidHex, deviceHex: string): Promise<SessionArchive>;
-  saveArchive(peer: DidHex, deviceHex: string, archive: SessionArchive): Promise<void>;
-  loadSessionGen(peer: DidHex, deviceHex: string): Promise<number>;
-  bumpSessionGen(peer: DidHex, deviceHex: string): Promise<number>;
+export interface SessionStorage
+  extends Pick<
+    typeof RatchetStore,
+    | 'loadSession'
+    | 'saveSession'
+    | 'readPeerSeq'
+    | 'loadArchive'
+    | 'saveArchive'
+    | 'loadSessionGen'
+    | 'bumpSessionGen'
+    | 'clearPendingInit'
+  > {
   hasPendingInit(peer: DidHex, deviceHex: string): Promise<boolean>;
-  clearPendingInit(peer: DidHex, deviceHex: string): Promise<void>;
 }
 
 export interface Sender {

@@ -17,12 +17,7 @@ import {
 } from '@/services/relay/inbound/relay-envelope';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type {
-  MessageInChat,
-  NewPendingInboundItem,
-  PendingHead,
-  PendingInboundItem,
-} from './create-pending-inbound-dao';
+import type { PendingInboundItem } from './create-pending-inbound-dao';
 import {
   headOf,
   isWorthKeeping,
@@ -31,6 +26,7 @@ import {
   rowOf,
   sessionGens,
 } from './journal-rows';
+import type { Journal } from './open-journal';
 import type { OwedMessages } from './owed-messages';
 
 /** After this many failed attempts to add a message to its conversation, it is given up. */
@@ -40,18 +36,7 @@ const ERROR_LENGTH = 120;
 /** How a message reached this device. "waku": live, over a relay. */
 export type ReceiveSource = 'waku' | 'push' | 'store';
 
-/**
- * The journal in an identity's database. `queueKey` is the peer's DID: while this peer is calling
- * the user, the database runs tasks with this key first.
- */
-interface JournalStore {
-  existingMessageIds(messages: readonly MessageInChat[], queueKey?: string): Promise<string[]>;
-  journalBatch(items: readonly NewPendingInboundItem[]): Promise<void>;
-  listByPeer(peer: Did): Promise<PendingHead[]>;
-  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
-  deleteMany(ids: readonly string[]): Promise<void>;
-  noteMergeFailure(id: string, queueKey?: string): Promise<void>;
-}
+type JournalStore = Omit<Journal, 'listByDevice' | 'notePendingFailure'>;
 
 export interface InboundJournalPorts {
   account: Pick<RunningAccount, 'session' | 'sameAccount'>;

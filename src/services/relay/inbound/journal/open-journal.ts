@@ -3,7 +3,12 @@ import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './pending-inbound-dao';
 
-/** The journal of an identity, or null while its database isn't open. */
+export type Journal = NonNullable<ReturnType<typeof openJournal>>;
+
+/**
+ * The journal of an identity, or null while its database isn't open. `queueKey` is a peer's DID:
+ * while this peer is calling the user, the database runs tasks with this key first.
+ */
 export function openJournal(did: Did) {
   const db = getAccountDb(did);
   return (

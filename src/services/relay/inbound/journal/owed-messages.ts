@@ -15,26 +15,18 @@ import {
   type PendingHead,
   type PendingInboundItem,
 } from './create-pending-inbound-dao';
+import type { Journal } from './open-journal';
 
 /**
  * After this many failed attempts to decrypt a message, the chat may show that it can't be read.
  */
 const TRIES_UNTIL_SHOWN = 3;
 
-/** The journal in the open database. */
-export interface OwedJournal {
-  listByPeer(peer: Did): Promise<PendingHead[]>;
-  listByDevice(sender: DidHex, deviceHex: string): Promise<PendingHead[]>;
-  /** Reads the complete messages, with the received bytes that their heads lack. */
-  read(heads: readonly PendingHead[]): Promise<PendingInboundItem[]>;
-  deleteMany(ids: readonly string[]): Promise<void>;
-}
-
 export interface OwedMessagesPorts {
   /**
    * The signed-in identity's journal. Null while messaging is stopped or the database is closed.
    */
-  open(): OwedJournal | null;
+  open(): Pick<Journal, 'listByPeer' | 'listByDevice' | 'read' | 'deleteMany'> | null;
   chats: Pick<
     MessageApi,
     'isPersistReady' | 'appendUndecryptable' | 'allowsIncomingMsg' | 'flushMergeBatch'
