@@ -116,18 +116,24 @@ test('over a slow line pages are small, until they come quickly again', async ()
   expect(sizes).toEqual([50, 10, 10, 10, 20, 40, 50]);
 });
 
-test('a place in the future is asked about once, and stays if its message is there', async () => {
+test('a place in the future is asked about once, and stays only if its message is there', async () => {
   const places: (string | undefined)[] = [];
+  let isThere = true;
   vi.stubGlobal('fetch', async (_url: string, { body }: { body: string }) => {
     const { startToPullIndex } = JSON.parse(body);
     places.push(startToPullIndex?.senderSeq);
-    return Response.json({ messages: startToPullIndex?.senderSeq === '0' ? [{}] : [] });
+    const isFound = isThere && startToPullIndex?.senderSeq === '0';
+    return Response.json({ messages: isFound ? [{}] : [] });
   });
   const clock = hlcEncode10({ l: Date.now() + 3_600_000, c: 0 });
   const startToPullIndex = encodeCursor(clock, new Uint8Array(16), 7);
   const request = { did: '', deviceId: '', sessionId: 'future', limit: 50, startToPullIndex };
   for (const _ of [1, 2]) await pullMessages('https://store.example', request);
   expect(places).toEqual(['7', '0', '7']);
+  // Without it, the place is false, and the chat is read from its beginning.
+  isThere = false;
+  await pullMessages('https://store.example', { ...request, sessionId: 'false future' });
+  expect(places.slice(3)).toEqual(['7', '0', undefined]);
 });
 
 test('messages behind empty pages come with the same pull, but endless empty pages end', async () => {

@@ -3,8 +3,8 @@ import { canonicalDid } from '@/lib/did';
 import type { PullCursor } from '@/services/store/stored-messages';
 import { createPullCursors } from './pull-cursors';
 
-const cursor = (senderSeq: string, time = 'A'): PullCursor => ({
-  hlc: `${time.repeat(13)}A==`,
+const cursor = (senderSeq: string): PullCursor => ({
+  hlc: `${'A'.repeat(14)}==`,
   senderDeviceId: `${'A'.repeat(22)}==`,
   senderSeq,
 });
@@ -50,6 +50,7 @@ test('cursors of no identity go to the first that asks', async () => {
     'chat.cursor.v1.bb.01': cursor('2'),
     'chat.cursor.v1.bb.01.keyscan': {},
     'chat.held.v1.bb.01': 1,
+    'chat.cursors-reviewed.v1': true,
     [`chat.seq.v1.${'0a'.repeat(32)}`]: 1,
     [`chat.seq.v1.${'0a'.repeat(16)}`]: 1,
   });
@@ -60,26 +61,17 @@ test('cursors of no identity go to the first that asks', async () => {
     `chat.cursor.v1.${AA}.01`,
     'chat.cursor.v1.bb.01',
     'chat.cursor.v1.bb.01.keyscan',
-    'chat.cursors-reviewed.v1',
     `chat.seq.v1.${'0a'.repeat(16)}`,
   ]);
 });
 
-test('a false cursor of a former version is forgotten once, and a damaged one never used', async () => {
-  const far = cursor('1', '/');
-  const { kv, loadCursor, saveCursor } = setUp({
-    [`chat.cursor.v1.${AA}.01`]: far,
-    [`chat.cursor.v1.${AA}.01.keyscan`]: { next: far },
+test('a damaged cursor is never used', async () => {
+  const { loadCursor } = setUp({
     [`chat.cursor.v1.${AA}.02`]: cursor('2'),
     [`chat.cursor.v1.${AA}.03`]: { ...cursor('3'), senderSeq: {} },
   });
-  const load = () => Promise.all(['01', '02', '03'].map((talk) => loadCursor(ANN, talk)));
-  expect(await load()).toEqual([undefined, cursor('2'), undefined]);
-  expect(kv.has(`chat.cursor.v1.${AA}.01.keyscan`)).toBe(false);
-  // Only cursors from older versions of the app are checked. This one is saved by the current
-  // version, so it is trusted even if its time is far in the future.
-  await saveCursor(ANN, '01', far);
-  expect((await load())[0]).toEqual(far);
+  expect(await loadCursor(ANN, '02')).toEqual(cursor('2'));
+  expect(await loadCursor(ANN, '03')).toBeUndefined();
 });
 
 test('an identity takes its cursors along, and what was kept of talks that are its alone', async () => {

@@ -1,22 +1,16 @@
-import { chatKv } from '@/core/message-deps';
+import { chatKv, type MessageDeps } from '@/core/message-deps';
 import { type Did, didHex } from '@/lib/did';
-import { logFailure, nothingIfDamaged } from '@/lib/errors';
-import { isFarAhead, receivedCursor } from '@/services/store/received-cursor';
+import { logFailure } from '@/lib/errors';
+import { receivedCursor } from '@/services/store/received-cursor';
 import type { PullCursor } from '@/services/store/stored-messages';
 
 const CURSORS = 'chat.cursor.v1.';
 
 /**
- * Under this storage key, the app notes that it has checked the stored cursors once. Older versions
- * accepted false cursors from stores, and then no longer found a conversation's new messages there.
- */
-const REVIEWED = 'chat.cursors-reviewed.v1';
-
-/**
  * Storage keys that only older versions of the app used. Their entries are removed. The last kind
  * are counters that didn't name their identity.
  */
-const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|seq\.v1\.[0-9a-f]{64}$)/;
+const FORMER = /^chat\.(held\.v1\.|poisonrun\.v1\.|cursors-reviewed\.v1$|seq\.v1\.[0-9a-f]{64}$)/;
 
 /**
  * Storage keys that contain the address of a conversation or group. Such an address shows which
@@ -32,13 +26,7 @@ const BY_ADDRESS = ['chat.hlc.v1.', 'push.bind.state.v1.', 'push.devtag.v1.'];
 const WITH_DEVICE = 'push.bind.state.v1.';
 
 interface PullCursorPorts {
-  kv(): {
-    get(key: string): Promise<unknown>;
-    set(key: string, value: unknown): Promise<void>;
-    remove(key: string): Promise<void>;
-    keysWithPrefix(prefix: string): Promise<string[]>;
-    removeMany(keys: string[]): Promise<void>;
-  };
+  kv(): MessageDeps['kv'];
 }
 
 /**
@@ -66,18 +54,6 @@ export function createPullCursors({ kv }: PullCursorPorts) {
     await kv().removeMany(await formerKeys());
   }
 
-  async function reviewOnce(): Promise<void> {
-    if (await kv().get(REVIEWED)) return;
-    for (const key of await kv().keysWithPrefix(CURSORS)) {
-      const stored = await kv().get(key).catch(nothingIfDamaged);
-      // Most of these entries are cursors. If a pull has read on past messages that wait for their
-      // key, a second entry says in its field `next` how far.
-      const cursor = receivedCursor(Object(stored).next ?? stored);
-      if (cursor && isFarAhead(cursor)) await kv().remove(key);
-    }
-    await kv().set(REVIEWED, true);
-  }
-
   async function clear(did: Did, kept: readonly string[]): Promise<void> {
     const cursors = await kv().keysWithPrefix(CURSORS);
     const isOwn = (key: string) => key.startsWith(cursorKeyOf(did, ''));
@@ -97,10 +73,7 @@ export function createPullCursors({ kv }: PullCursorPorts) {
   }
 
   function moveFormerOnce(did: Did): Promise<void> {
-    moved ??= (async () => {
-      await moveFormer(did);
-      await reviewOnce();
-    })().catch(() => {
+    moved ??= moveFormer(did).catch(() => {
       moved = undefined; // The next `loadCursor` tries again to convert older versions' cursors.
     });
     return moved;
