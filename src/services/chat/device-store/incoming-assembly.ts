@@ -7,9 +7,7 @@ import type { ConversationTimeline } from '@/services/chat/conversation-timeline
 import type { MessageStorage } from '@/services/chat/message-storage';
 import { createIncomingGroupMessages } from '@/services/chat/messages/incoming-group-messages';
 import { createIncomingMessages } from '@/services/chat/messages/incoming-messages';
-import { createLostTexts } from '@/services/chat/messages/lost-texts';
 import { createMessageReads } from '@/services/chat/messages/message-reads';
-import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
 import { createReceivedChanges } from '@/services/chat/messages/received-changes';
 import { createTextsSetAside } from '@/services/chat/messages/texts-set-aside';
 import { createSystemRecords } from '@/services/chat/system-records';
@@ -31,15 +29,12 @@ export interface IncomingNeighbours extends Pick<ReadPorts, 'accountDid'> {
   };
 }
 
-/**
- * Connects the code that handles received messages, changes and receipts, and that marks messages
- * as read.
- */
+/** Connects the code that handles received messages and changes, and that marks messages as read. */
 export function assembleIncoming(
   state: MessageState,
   lent: ChatRegistry['lent'],
   neighbours: IncomingNeighbours,
-  { persistable, persistMsg, persistChanged, leaveNewest, wasDeleted }: MessageStorage,
+  { persistable, persistMsg, leaveNewest, wasDeleted }: MessageStorage,
   timeline: ConversationTimeline,
   outgoing: Pick<Parameters<typeof createIncomingGroupMessages>[1], 'confirmReturned'> &
     Pick<Parameters<typeof createReceivedChanges>[1], 'isUnsent'>,
@@ -67,7 +62,6 @@ export function assembleIncoming(
     ...{ confirmReturned, wasDeleted },
     applyEarly: changes.applyEarly,
     applyIncomingGroupReaction: changes.applyIncomingGroupReaction,
-    traceCommit: incoming.traceCommit,
     noteRead: reads.noteReadOnArrival,
     notifyIncomingGroup: (conversationId) => lent('incomingGroupNotifier')?.(conversationId),
   });
@@ -79,18 +73,9 @@ export function assembleIncoming(
     isAppForeground: isForeground,
     notifyCallRecord: (notice) => lent('callRecordNotifier')?.(notice),
   });
-  const lostTexts = createLostTexts(state, {
-    writeMessage: persistMsg,
-    finder: () => lent('lostTextFinder'),
-    sender: () => lent('messageSender'),
-    groupSender: (isPrivacy) =>
-      lent(isPrivacy ? 'privacyGroupMessageSender' : 'groupMessageSender'),
-  });
-  const receipts = createReceiptApplication(state, { writeMessages: persistChanged, lostTexts });
   const records = createSystemRecords(state, { persistMsg, meetingRecordPreview });
   return {
-    ...{ ...reads, ...changes, ...incoming, ...groups, ...aside },
-    ...{ ...calls, ...receipts, ...records },
+    ...{ ...reads, ...changes, ...incoming, ...groups, ...aside, ...calls, ...records },
   };
 }
 

@@ -2,8 +2,10 @@ import type { MessageState } from '@/core/message-state';
 import { upsertMessage } from '@/services/chat/chat-dao';
 import type { ConversationTimeline } from '@/services/chat/conversation-timeline';
 import type { MessageStorage } from '@/services/chat/message-storage';
+import { createLostTexts } from '@/services/chat/messages/lost-texts';
 import { createMessageMutations } from '@/services/chat/messages/message-mutations';
 import { createOutgoingMessages } from '@/services/chat/messages/outgoing-messages';
+import { createReceiptApplication } from '@/services/chat/messages/receipt-application';
 import type { Outbox } from '@/services/chat/outbox';
 import { outboxHoldInfoOf, removeOutbox } from '@/services/chat/outbox-dao';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
@@ -15,7 +17,7 @@ import type { assembleIncoming } from './incoming-assembly';
 interface OutgoingSurroundings {
   incoming: Pick<
     ReturnType<typeof assembleIncoming>,
-    'applyReactionLocal' | 'applyEarly' | 'applyEarlyReceipts' | 'appendSystemMessage'
+    'applyReactionLocal' | 'applyEarly' | 'appendSystemMessage'
   >;
   storage: MessageStorage;
   timeline: ConversationTimeline;
@@ -23,7 +25,10 @@ interface OutgoingSurroundings {
   fileSends: MediaSendTasks;
 }
 
-/** Puts together the code that sends texts, media, edits and reactions. */
+/**
+ * Puts together the code that sends texts, media, edits and reactions, and finds out which of them
+ * have arrived.
+ */
 export function assembleOutgoing(
   state: MessageState,
   lent: ChatRegistry['lent'],
@@ -52,7 +57,7 @@ export function assembleOutgoing(
     onConfirmed(conversationId, formerId, id) {
       mutations.renameUnsent(formerId, id);
       incoming.applyEarly(conversationId, id);
-      incoming.applyEarlyReceipts(conversationId, id);
+      receipts.applyEarlyReceipts(conversationId, id);
       // If a text was sent, the connection works, so waiting edits and reactions are sent too.
       void mutations.sendUnsentChanges();
     },
@@ -66,6 +71,15 @@ export function assembleOutgoing(
     // before it signs the user out.
     revokeIdentity: () => requestDeviceCheck('did-revoked'),
   });
+  const lostTexts = createLostTexts(state, {
+    writeMessage: persistMsg,
+    finder: () => lent('lostTextFinder'),
+    publish,
+  });
+  const receipts = createReceiptApplication(state, {
+    writeMessages: storage.persistChanged,
+    lostTexts,
+  });
   const media = createMediaOutgoing(state, {
     ...{ fileTasks: fileSends, outbox, texts: { waiting, publish, confirm, resendText } },
     ...{ upsertMessage, outboxHoldInfo: outboxHoldInfoOf, removeOutbox },
@@ -77,5 +91,5 @@ export function assembleOutgoing(
     retryHandler: () => lent('retryHandler'),
     loadSender: async () => (await import('@/services/media/media-sender')).mediaSender,
   });
-  return { ...mutations, ...texts, ...media };
+  return { ...mutations, ...texts, ...media, ...receipts };
 }

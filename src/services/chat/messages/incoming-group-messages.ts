@@ -6,20 +6,14 @@ import { cmpMessage, insertSorted } from '@/services/chat/message-order';
 import { withUnread } from '@/services/chat/unread';
 import { isUsableStamp } from '@/services/relay/addresses';
 import { conversationById, messageById } from './in-memory';
-import type { createIncomingMessages } from './incoming-messages';
+import { traceCommit } from './incoming-messages';
 import { type ReceivedMessagePorts, receiveMessage } from './message-arrival';
-import {
-  groupMessageRowId,
-  idWithTextHash,
-  privacyMessageRowId,
-  sourceTextOf,
-} from './message-ids';
+import { freeRowId, idWithTextHash, sourceTextOf } from './message-ids';
 import { parseReaction } from './reaction-body';
 
 interface IncomingGroupMessagePorts
   extends Pick<ReceivedMessagePorts, 'applyEarly' | 'isForeground'>,
-    Pick<MessageCommands, 'applyIncomingGroupReaction'>,
-    Pick<ReturnType<typeof createIncomingMessages>, 'traceCommit'> {
+    Pick<MessageCommands, 'applyIncomingGroupReaction'> {
   wasDeleted(item: GroupItem): boolean;
   /**
    * Returns whether the item is a text of this phone that isn't marked as sent yet. Marks it as
@@ -60,14 +54,11 @@ export function createIncomingGroupMessages(
   /** Gives the message an id of its own, because members can use the same one twice. */
   function rowIdOf(conversationId: string, item: GroupItem): MessageRowId {
     const conversation = conversationById(state, conversationId);
-    const existing = messageById(conversation, item.id);
     const beside = idWithTextHash(item);
     // If another message had the id when this one first arrived, this one got a hash added to its
     // id. It keeps that, even if the other message is no longer in memory.
     if (messageById(conversation, beside)) return beside;
-    return item.senderSignPub
-      ? privacyMessageRowId(item.id, item.text, existing)
-      : groupMessageRowId(item.id, messageOf(item), existing);
+    return freeRowId(messageOf(item), messageById(conversation, item.id));
   }
 
   /**
@@ -90,7 +81,7 @@ export function createIncomingGroupMessages(
 
   return {
     appendIncomingGroupMessage(groupId, item, groupName = '') {
-      ports.traceCommit(item.fromMe ? 'group-self' : 'group', groupId, item, 'seen');
+      traceCommit(item.fromMe ? 'group-self' : 'group', groupId, item, 'seen');
       if (takeReaction(groupId, item) || ports.wasDeleted(item)) return;
 
       const kind = item.senderSignPub ? 'privacy' : 'group';

@@ -32,7 +32,7 @@ type Incoming = Parameters<Commands['appendIncomingMessage']>[1];
  * Receives the messages of direct conversations, also those that the user has sent from other
  * devices. A message that arrives a second time isn't added again.
  */
-export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts) {
+export function createIncomingMessages(state: MessageState, ports: IncomingMessagePorts): Commands {
   /** Applies a reaction to its message. Returns whether the text was a reaction. */
   function takeReaction(peer: Did, reactor: string, text: string): boolean {
     const reaction = parseReaction(text);
@@ -86,7 +86,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
     if (conversation) ports.noteRead(conversation);
   }
 
-  const commands: Commands = {
+  return {
     /**
      * Adds a message to its conversation, unless the user's settings reject it. The peer gets no
      * receipts for rejected messages.
@@ -115,12 +115,10 @@ export function createIncomingMessages(state: MessageState, ports: IncomingMessa
       receiveMessage(state, ports, conversationId, message);
     },
   };
-
-  return { ...commands, traceCommit };
 }
 
 /** Logs what became of a received message. `key` is the peer's DID or the group's id. */
-function traceCommit(
+export function traceCommit(
   kind: '1v1' | 'self-sync' | 'group' | 'group-self',
   key: string,
   { id, ts, order }: Pick<ChatMessage, 'id' | 'ts'> & { order: MessageOrder },

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
-import { chat, holding, message, OWN_DEVICE, PEER } from './chat-fixture';
+import { chat, holding, message, OWN_DEVICE } from './chat-fixture';
 import { createLostTexts, type LostTextFinder } from './lost-texts';
-import type { MessageSender } from './text-delivery';
+import type { createTextDelivery } from './text-delivery';
+
+type Publish = ReturnType<typeof createTextDelivery>['publish'];
 
 const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
   message(`${OWN_DEVICE}:${seq}`, Date.now() + seq, {
@@ -16,16 +18,15 @@ function setUp(messages: ChatMessage[], lost: number[]) {
   const find = vi.fn<LostTextFinder>(async (_conversation, texts) =>
     texts.filter(({ seq }) => lost.includes(seq)),
   );
-  const send = vi.fn<MessageSender>(async () => ({ seq: 1, deviceHex: OWN_DEVICE }));
+  const confirmation = { seq: 1, deviceHex: OWN_DEVICE };
+  const publish = vi.fn<Publish>(async ({ id: rowId }) => ({ rowId, confirmation }));
   const { repairLost, isStored } = createLostTexts(state, {
     writeMessage: vi.fn(),
-    finder: () => find,
-    sender: () => send,
-    groupSender: () => null,
+    ...{ finder: () => find, publish },
   });
   const seqsOf = (texts: readonly MessageOrder[]) => texts.map(({ seq }) => seq);
   return {
-    ...{ state, find, send },
+    ...{ state, find, publish },
     repair: () => repairLost(state.conversations[0] ?? chat()),
     lookedFor: () => find.mock.calls.map(([, texts]) => seqsOf(texts)),
     stored: () => messages.filter(isStored).map(({ sentSeq }) => sentSeq),
@@ -36,7 +37,7 @@ test('a lost text is sent again as it stands now, less and less often, unless it
   vi.useFakeTimers();
   const messages = [own(1), own(2), own(3, { status: 'delivered' })];
   const [lost, deleted] = messages;
-  const { state, find, send, repair } = setUp(messages, [1, 2]);
+  const { state, find, publish, repair } = setUp(messages, [1, 2]);
   find.mockImplementationOnce(async (_conversation, texts) => {
     state.replace('c1', (conversation) => ({
       ...conversation,
@@ -48,18 +49,18 @@ test('a lost text is sent again as it stands now, less and less often, unless it
   });
 
   vi.spyOn(console, 'warn').mockReturnValue();
-  send.mockRejectedValueOnce(new Error('offline'));
+  publish.mockRejectedValueOnce(new Error('offline'));
   for (const _ of [1, 2, 3, 4]) await repair();
-  expect(send).toHaveBeenCalledTimes(2);
-  expect(send).toHaveBeenLastCalledWith(
-    ...([PEER, 'edited', expect.objectContaining({ order: lost?.order })] as const),
+  expect(publish).toHaveBeenCalledTimes(2);
+  expect(publish).toHaveBeenLastCalledWith(
+    expect.objectContaining({ id: lost?.id, text: 'edited' }),
   );
   for (let second = 0; second < 3600; second += 1) {
     vi.advanceTimersByTime(1000);
     await repair();
   }
   vi.useRealTimers();
-  expect(send.mock.calls.length).toBeGreaterThan(5);
+  expect(publish.mock.calls.length).toBeGreaterThan(5);
   expect(find.mock.calls.length).toBeLessThan(15);
 });
 

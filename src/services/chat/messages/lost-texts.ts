@@ -12,7 +12,7 @@ import type {
 import { conversationById, messageById } from './in-memory';
 import { sourceTextOf } from './message-ids';
 import { createMessageChanges, type MessageChangePorts } from './message-update';
-import type { MessageSender } from './text-delivery';
+import type { createTextDelivery } from './text-delivery';
 
 /**
  * A text without any receipt is looked for between these ages. Before, its receipt may be on its way.
@@ -38,10 +38,9 @@ export type LostTextFinder = (
 type OrderedText = ChatMessage & { order: MessageOrder };
 
 interface LostTextPorts extends MessageChangePorts {
-  /** Null while the relay service isn't running, as are the senders. */
+  /** Null while the relay service isn't running. */
   finder(): LostTextFinder | null;
-  sender(): MessageSender | null;
-  groupSender(isPrivacy: boolean): MessageSender | null;
+  publish: ReturnType<typeof createTextDelivery>['publish'];
 }
 
 /** Sends texts again that a relay has accepted and lost. */
@@ -56,13 +55,10 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
    * it has arrived after all.
    */
   async function sendAgain(conversation: Conversation, message: ChatMessage): Promise<void> {
-    const { id, order } = message;
-    const { did, groupId, kind } = conversation;
-    const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender();
-    if (!send || !order) return;
+    const { id } = message;
     trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
-    const text = kind === 'privacy' ? sourceTextOf(message) : message.text;
-    await send(groupId ?? did, text, { order, keepOrder: async () => {} });
+    const text = conversation.kind === 'privacy' ? sourceTextOf(message) : message.text;
+    await ports.publish({ conversation, id, text });
     repeated.beginRest(id);
     // Earlier receipts don't count, because the text hadn't arrived.
     changeMessage(conversation.id, id, (sent) => ({ ...sent, covered: undefined }));

@@ -1,4 +1,5 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { oncePer } from '@/lib/once-per';
 import { storedMessageName } from '@/lib/received-values';
 import { primitives } from '@/platform/primitives';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
@@ -54,19 +55,6 @@ export function privacyMessageRowId(
   return isTaken ? idWithTextHash({ id: canonicalId, text }) : canonicalId;
 }
 
-/**
- * The id of a message in a normal group. If another member's message has it already, the hash of
- * the text is added. Otherwise a member could block others' messages by using their next numbers.
- */
-export function groupMessageRowId(
-  canonicalId: MessageRowId,
-  message: Authored & { text: string },
-  existing: ChatMessage | undefined,
-): MessageRowId {
-  const isTaken = existing && !existing.undecryptable && authorOf(existing) !== authorOf(message);
-  return isTaken ? idWithTextHash({ id: canonicalId, text: message.text }) : canonicalId;
-}
-
 export type Authored = Partial<Pick<ChatMessage, 'fromMe' | 'senderDid'>>;
 
 /** The author of a message in a normal group. Undefined for lines that the app wrote itself. */
@@ -79,13 +67,20 @@ export const idWithTextHash = (message: Pick<ChatMessage, 'id' | 'text' | 'edits
   storedMessageName(withTextHash(message.id, sourceTextOf(message)));
 
 /**
- * The id to use for `message` if `existing` has the same id already. If they are different
- * messages, the hash of the text is added.
+ * Returns the id for a message in any chat. `existing` is the message that has this id already. If
+ * it is from somebody else, the hash of the text is added. Otherwise a member of a group could block
+ * others' messages by using their next numbers.
  */
-export const freeRowId = (message: ChatMessage, existing: ChatMessage): MessageRowId =>
-  /^[0-9a-f]{64}:\d+$/.test(message.id)
-    ? privacyMessageRowId(message.id, sourceTextOf(message), existing)
-    : groupMessageRowId(message.id, message, existing);
+export function freeRowId(
+  message: Authored & Pick<ChatMessage, 'id' | 'text' | 'edits'>,
+  existing: ChatMessage | undefined,
+): MessageRowId {
+  if (/^[0-9a-f]{64}:\d+$/.test(message.id)) {
+    return privacyMessageRowId(message.id, sourceTextOf(message), existing);
+  }
+  const isTaken = existing && !existing.undecryptable && authorOf(existing) !== authorOf(message);
+  return isTaken ? idWithTextHash(message) : message.id;
+}
 
 /** Returns the id without the hash that this device adds if two messages have the same id. */
 export const canonicalIdOf = (id: MessageRowId): MessageRowId =>
@@ -112,26 +107,12 @@ export const ambiguousPrivacyAnchor = (conversation: Conversation, anchor: Messa
   conversation.messages.some(({ id }) => id.startsWith(`${anchor}~`));
 
 /**
- * Caches the results of `privacyReadReference`, by which read receipts name a message. A message
- * that changes becomes a new object, so its result is computed again.
- */
-const readReferences = new WeakMap<ChatMessage, { reference: string | undefined }>();
-
-/**
  * Identifies a message of a private group together with its text, so that a receipt can't
  * acknowledge another text with the same number. Undefined for messages without receipts.
  */
-export function privacyReadReference(message: ChatMessage): string | undefined {
-  const known = readReferences.get(message);
-  if (known) return known.reference;
-  const reference = computeReadReference(message);
-  readReferences.set(message, { reference });
-  return reference;
-}
-
-function computeReadReference(message: ChatMessage): string | undefined {
+export const privacyReadReference = oncePer((message: ChatMessage): string | undefined => {
   if (message.undecryptable || message.system || message.meeting) return undefined;
   const anchor = canonicalIdOf(message.id);
   if (!/^[0-9a-f]{64}:[1-9]\d*$/.test(anchor)) return undefined;
   return sha256Hex(`${anchor}\0${sourceTextOf(message)}`);
-}
+});

@@ -2,7 +2,7 @@ import { storedMessageName } from '@/lib/received-values';
 import type { Conversation, MessageRowId, SendConfirmation } from '@/services/chat/chat-records';
 import { ServiceError } from '@/services/http/service-error';
 import { messageById } from './in-memory';
-import { groupMessageRowId, privacyMessageRowId } from './message-ids';
+import { freeRowId } from './message-ids';
 
 /**
  * The id of a sent message on all devices. Fails if the confirmation lacks the message's number or
@@ -23,18 +23,14 @@ export function confirmedMessageId(
 }
 
 /**
- * The id of a sent message in its conversation. In a group, a hash of the text is added if another
- * message has the same id.
+ * The id of a sent message in its conversation. A hash of the text is added if another message has
+ * the same id.
  */
 export function confirmedConversationRowId(
   confirmation: SendConfirmation,
   conversation: Conversation,
   text: string,
 ): MessageRowId {
-  const isPrivate = conversation.kind === 'privacy';
-  const id = confirmedMessageId(confirmation, isPrivate);
-  const existing = messageById(conversation, id);
-  if (isPrivate) return privacyMessageRowId(id, text, existing);
-  const isGroup = conversation.kind === 'group';
-  return isGroup ? groupMessageRowId(id, { fromMe: true, text }, existing) : id;
+  const id = confirmedMessageId(confirmation, conversation.kind === 'privacy');
+  return freeRowId({ id, fromMe: true, text }, messageById(conversation, id));
 }
