@@ -58,8 +58,6 @@ export function useAlbum({ onNoPermission, onProblem, onSend }: Options) {
   const access = useLasting({ isCurrent });
 
   useEffect(() => {
-    browser.suspend();
-    selection.suspend();
     if (!isKnown) return;
     const isAllowed = () => access.isCurrent(revision);
     void selection.open(isGranted, isAllowed).then((holds) => {

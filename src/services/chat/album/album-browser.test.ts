@@ -58,8 +58,9 @@ test('albums are listed with what they hold, and read page by page', async () =>
 
 test('nothing arrives that may no longer be read, and a failure is told', async () => {
   const { browser, queryMedia, onFailure, seen } = setUp();
-  browser.open(() => true);
-  browser.suspend();
+  let isAllowed = true;
+  browser.open(() => isAllowed);
+  isAllowed = false;
   await new Promise((resolve) => setTimeout(resolve));
   vi.spyOn(console, 'warn').mockReturnValue();
   queryMedia.mockRejectedValueOnce(new Error('busy'));

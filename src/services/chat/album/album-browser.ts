@@ -127,21 +127,13 @@ export function createAlbumBrowser(ports: AlbumBrowserPorts) {
     state: { get: state.get, subscribe: state.subscribe },
 
     /**
-     * Loads the library from the top. What is still loading when `isAllowed` returns false is
-     * dropped.
+     * Loads the library from the top. When `isAllowed` returns false, nothing more is loaded until
+     * the next call, and what is still loading is dropped.
      */
     open(isAllowed: () => boolean): void {
       isReadable = isAllowed;
       goTo(RECENT);
       listAlbums(isAllowed).catch(logFailure('[album] 读相册目录失败:'));
-    },
-
-    /**
-     * Call this when the access to the library may have changed. Nothing more is loaded until
-     * `open`.
-     */
-    suspend(): void {
-      isReadable = () => false;
     },
 
     /** Shows the items of an album. Returns false if the app may no longer read the library. */

@@ -29,7 +29,6 @@ async function setUp(before: MediaAsset[] = []) {
   const change = (isGranted = true) => {
     access += 1;
     const own = access;
-    selection.suspend();
     return selection.open(isGranted, () => access === own);
   };
   await change();

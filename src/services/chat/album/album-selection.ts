@@ -123,18 +123,10 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
     picked: { get: picked.get, subscribe: picked.subscribe },
 
     /**
-     * Call this when the app's access to the library has changed. Taps that are still being handled
-     * have no effect then.
-     */
-    suspend(): void {
-      isReadable = () => false;
-      inOrder = createQueue();
-    },
-
-    /**
-     * Continues after `suspend`. Drops picked items that the app may no longer read, and adds files
-     * that the user has just chosen in the browser's file dialog. Returns false if the access to
-     * photos has changed again in the meantime.
+     * Call this when the app's access to the library has changed. Drops picked items that the app
+     * may no longer read, and adds files that the user has just chosen in the browser's file dialog.
+     * Taps that are still being handled have no effect once their `isAllowed` returns false. Returns
+     * false if the access has changed again in the meantime.
      */
     async open(isGranted: boolean, isAllowed: () => boolean): Promise<boolean> {
       arrivals.push(...ports.takeChosen());
@@ -145,6 +137,7 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
       if (!isGranted) return true;
 
       isReadable = isAllowed;
+      inOrder = createQueue();
       const isValid = beginStep();
       arrivals = arrivals.filter((asset) => !isIn(picked.get(), asset));
       for (const asset of arrivals) {
