@@ -1,11 +1,11 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { uploadAvatar } from '@/services/avatar/avatar-media';
+import { uploadAvatar } from '@/services/avatar/avatar-media';
 import type { AvatarRef } from '@/services/avatar/avatar-ref';
-import type { relayService } from '@/services/relay/relay-service';
+import { relayService } from '@/services/relay/relay-service';
 import { creationLine } from './normal/create-normal-group-service';
-import type { createGroup } from './normal/normal-group-service';
-import type { createPrivacyGroup } from './privacy/privacy-group-service';
+import { createGroup } from './normal/normal-group-service';
+import { createPrivacyGroup } from './privacy/privacy-group-service';
 
 export interface GroupForm {
   isPrivate: boolean;
@@ -20,19 +20,11 @@ export interface GroupForm {
 }
 
 interface GroupFormPorts {
-  groups: {
-    createGroup: typeof createGroup;
-    createPrivacyGroup: typeof createPrivacyGroup;
-  };
   chats: {
     addGroupConversation(groupId: string, name: string): string;
     broadcastGroupSystemMessage(groupId: string, text: string): void;
   };
-  avatars: {
-    uploadAvatar: typeof uploadAvatar;
-    setGroupAvatar(groupId: string, uri: string): void;
-  };
-  relay: Pick<typeof relayService, 'distributeGroupKey' | 'sendMyGroupsSyncNotice'>;
+  setGroupAvatar(groupId: string, uri: string): void;
 }
 
 /**
@@ -44,26 +36,26 @@ interface GroupFormPorts {
  *     members ........ get a line in the chat and the group key, in the background
  *     own devices .... are told that there is a new group, in the background
  */
-export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPorts) {
+export function createGroupForm({ chats, setGroupAvatar }: GroupFormPorts) {
   function tellOwnDevices(): void {
-    relay.sendMyGroupsSyncNotice().catch(logFailure('[group-new] 通知其它设备失败:'));
+    relayService.sendMyGroupsSyncNotice().catch(logFailure('[group-new] 通知其它设备失败:'));
   }
 
   async function makePrivate(form: GroupForm, avatarRef?: AvatarRef): Promise<string> {
     const { ownerDid, name, groupId, avatarUri } = form;
-    const { convId } = await groups.createPrivacyGroup(ownerDid, name, avatarRef, groupId);
-    if (avatarUri && avatarRef) avatars.setGroupAvatar(groupId, avatarUri);
+    const { convId } = await createPrivacyGroup(ownerDid, name, avatarRef, groupId);
+    if (avatarUri && avatarRef) setGroupAvatar(groupId, avatarUri);
     tellOwnDevices();
     return convId;
   }
 
   async function makeNormal(form: GroupForm, avatarRef?: AvatarRef): Promise<string> {
     const { ownerDid, name, groupId, memberDids = [], avatarUri } = form;
-    await groups.createGroup({ ownerDid, memberDids, name, avatarRef, groupId });
-    if (avatarUri && avatarRef) avatars.setGroupAvatar(groupId, avatarUri);
+    await createGroup({ ownerDid, memberDids, name, avatarRef, groupId });
+    if (avatarUri && avatarRef) setGroupAvatar(groupId, avatarUri);
     const conversation = chats.addGroupConversation(groupId, name);
     chats.broadcastGroupSystemMessage(groupId, creationLine());
-    relay
+    relayService
       .distributeGroupKey(groupId, memberDids)
       .catch(logFailure('[group-new] 群钥发放失败:', { groupId }));
     tellOwnDevices();
@@ -80,7 +72,7 @@ export function createGroupForm({ groups, chats, avatars, relay }: GroupFormPort
   ): Promise<string> {
     const { isPrivate, avatarUri } = form;
     const avatarRef = avatarUri
-      ? await avatars.uploadAvatar(avatarUri).catch((error) => {
+      ? await uploadAvatar(avatarUri).catch((error) => {
           logFailure('[group-new] picture not uploaded:')(error);
           onAvatarFailure();
           return undefined;

@@ -3,20 +3,25 @@ import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
-import type { createGroupInviteState } from '@/services/groups/normal/group-invite-state';
-import type * as normalGroups from '@/services/groups/normal/normal-group-service';
+import { ensureInvite, regenerateInvite } from '@/services/groups/normal/normal-group-service';
 import { buildPrivacyInviteLink } from '@/services/groups/privacy/create-privacy-group-service';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
-import type * as privacyLinks from '@/services/groups/privacy/privacy-invite-store';
-import type * as normalRequests from '@/services/groups/requests/group-invite-requests';
-import type { getGroup } from '@/services/groups/requests/group-requests';
-import type { GroupRecord } from '@/services/groups/requests/group-types';
+import {
+  capturePrivacyInviteLinkWrite,
+  readPrivacyInviteLink,
+  savePrivacyInviteLink,
+} from '@/services/groups/privacy/privacy-invite-store';
+import { getInviteToken } from '@/services/groups/requests/group-invite-requests';
+import { getGroup } from '@/services/groups/requests/group-requests';
+import type { GroupRecord, InviteExpiryState } from '@/services/groups/requests/group-types';
 import { assertInviteExpirySession } from '@/services/groups/requests/invite-expiry';
-import type { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
-import type * as privacyRequests from '@/services/groups/requests/privacy-invite-requests';
+import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
+import { rotatePrivacyInvite } from '@/services/groups/requests/privacy-invite-requests';
 import type { ServiceError } from '@/services/http/service-error';
-import type { requireSession } from '@/services/store/signed-request';
+import { requireSession } from '@/services/store/signed-request';
 import { groupInviteError } from './invite-errors';
+import { refreshGroupInviteExpiry, waitForGroupInviteExpiry } from './invite-expiry-saver';
 
 export interface GroupInviteRequest {
   groupId: string;
@@ -42,19 +47,8 @@ export interface LoadedGroupInvite {
 }
 
 interface GroupInviteLoaderPorts {
-  groups: Pick<typeof normalGroups, 'ensureInvite' | 'regenerateInvite'>;
-  normal: Pick<typeof normalRequests, 'getInviteExpiry' | 'getInviteToken'>;
-  privacy: Pick<typeof privacyRequests, 'getPrivacyInviteExpiry' | 'rotatePrivacyInvite'>;
-  getGroup: typeof getGroup;
-  getPrivacyGroup: typeof getPrivacyGroup;
-  getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
-  links: Pick<
-    typeof privacyLinks,
-    'capturePrivacyInviteLinkWrite' | 'readPrivacyInviteLink' | 'savePrivacyInviteLink'
-  >;
-  shown: Pick<ReturnType<typeof createGroupInviteState>, 'setGroupInviteExpiry'>;
-  waitForGroupInviteExpiry(did: Did, groupId: string): Promise<void>;
-  requireSession: typeof requireSession;
+  /** Shows when an invite expires. */
+  setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
 }
 
 /** The keys of a private group's owner, and the group's present invite. */
@@ -70,17 +64,15 @@ interface PrivateOwner {
  * private group's link is signed by the owner, and only the owner's phone keeps it. If it is
  * missing there, as on a new phone, the phone signs it again.
  */
-export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
-  const { groups, normal, privacy, links, shown } = ports;
-
+export function createGroupInviteLoader({ setGroupInviteExpiry }: GroupInviteLoaderPorts) {
   async function readOpenGroup(groupId: string, signal: AbortSignal): Promise<GroupRecord> {
-    const group = await unlessCancelled(signal, ports.getGroup(groupId, { foreground: true }));
+    const group = await unlessCancelled(signal, getGroup(groupId, { foreground: true }));
     if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
     return group;
   }
 
   async function checkIdentity(did: Did, signal: AbortSignal): Promise<void> {
-    assertInviteExpirySession(await unlessCancelled(signal, ports.requireSession()), did);
+    assertInviteExpirySession(await unlessCancelled(signal, requireSession()), did);
   }
 
   async function asPrivateOwner(
@@ -89,7 +81,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
   ): Promise<PrivateOwner> {
     const [group, owner] = await unlessCancelled(
       signal,
-      Promise.all([ports.getPrivacyGroup(groupId), ports.getGk(selfDid, groupId)]),
+      Promise.all([getPrivacyGroup(groupId), getGk(selfDid, groupId)]),
     );
     if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
     if (!owner) throw groupInviteError('MISSING_PRIVACY_KEY');
@@ -105,11 +97,10 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     const group = await readOpenGroup(groupId, signal);
     if (bodyOf(group.ownerDid) !== bodyOf(selfDid)) return loadAsMember(group, signal);
 
-    if (group.inviteVer <= 0)
-      await unlessCancelled(signal, groups.ensureInvite(groupId, selfDid, signal));
-    const state = await unlessCancelled(signal, normal.getInviteExpiry(groupId, selfDid));
-    shown.setGroupInviteExpiry(selfDid, groupId, state);
-    const { ver, found, expiry } = state;
+    if (group.inviteVer <= 0) await unlessCancelled(signal, ensureInvite(groupId, selfDid, signal));
+    const target = { selfDid, groupId, ver: group.inviteVer, isPrivate: false };
+    const reading = refreshGroupInviteExpiry(target);
+    const { ver, found, expiry } = await unlessCancelled(signal, reading);
     if (!found) return { ver, isOwner: true, isInvalid: true, link: '' };
     const link = linkTo(groupId, ver);
     return { ver, isOwner: true, isInvalid: isOver(expiry), expiry, link };
@@ -120,7 +111,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     signal: AbortSignal,
   ): Promise<LoadedGroupInvite> {
     const tokenOf = async (ver: number) =>
-      ver > 0 ? unlessCancelled(signal, normal.getInviteToken(groupId, ver)) : null;
+      ver > 0 ? unlessCancelled(signal, getInviteToken(groupId, ver)) : null;
     let ver = inviteVer;
     let token = await tokenOf(ver);
     if (token && !(token.valid && token.ver === ver)) {
@@ -144,18 +135,18 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     signal: AbortSignal,
   ): Promise<LoadedGroupInvite> {
     const { groupId, selfDid, name } = request;
-    const isLinkWanted = links.capturePrivacyInviteLinkWrite(selfDid, groupId);
+    const isLinkWanted = capturePrivacyInviteLinkWrite(selfDid, groupId);
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
     if (inviteVer <= 0) return { ver: inviteVer, isOwner: true, isInvalid: true, link: '' };
 
-    const state = await unlessCancelled(signal, privacy.getPrivacyInviteExpiry(groupId, owner));
-    const { ver, originalExpiry } = state;
+    const target = { selfDid, groupId, ver: inviteVer, isPrivate: true };
+    const state = await unlessCancelled(signal, refreshGroupInviteExpiry(target));
+    const { ver, originalExpiry: issued } = state;
     if (ver < inviteVer) throw groupInviteError('ERR_INVITE_VERSION_CHANGED');
 
-    const reading = links.readPrivacyInviteLink(selfDid, groupId, ver, ownerAnon);
+    const reading = readPrivacyInviteLink(selfDid, groupId, ver, ownerAnon);
     let link = (await unlessCancelled(signal, reading)) ?? '';
     const saidByLink = parsePrivacyInvite(link)?.expiry;
-    const issued = originalExpiry ?? saidByLink;
     if (saidByLink !== undefined && saidByLink !== issued) {
       throw new Error('group-invite: local invitation disagrees with issuance proof');
     }
@@ -164,11 +155,10 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       link = buildPrivacyInviteLink(owner, groupId, name, ver, issued);
       await unlessCancelled(
         signal,
-        links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted),
+        savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted),
       );
     }
 
-    shown.setGroupInviteExpiry(selfDid, groupId, { ...state, originalExpiry: issued });
     const expiry = state.found ? state.expiry : issued;
     return { ver, isOwner: true, isInvalid: isOver(expiry ?? 0), expiry, link };
   }
@@ -180,7 +170,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     expected?: number,
   ): Promise<void> {
     const { groupId, selfDid, name } = request;
-    const isLinkWanted = links.capturePrivacyInviteLinkWrite(selfDid, groupId);
+    const isLinkWanted = capturePrivacyInviteLinkWrite(selfDid, groupId);
     const { owner, ownerAnon, inviteVer } = await asPrivateOwner(request, signal);
     if (expected === undefined && inviteVer <= 0) return;
     if (inviteVer !== (expected ?? inviteVer)) {
@@ -189,11 +179,11 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     await checkIdentity(selfDid, signal);
     // This call makes the old link useless. The new one must then be saved, so `signal` is ignored
     // from here on.
-    const { newVer: ver } = await privacy.rotatePrivacyInvite(groupId, inviteVer, owner);
+    const { newVer: ver } = await rotatePrivacyInvite(groupId, inviteVer, owner);
     const link = buildPrivacyInviteLink(owner, groupId, name, ver);
-    await links.savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted);
+    await savePrivacyInviteLink(selfDid, groupId, ver, ownerAnon, link, isLinkWanted);
     const state = { ver, found: false, expiry: 0, revision: '0', originalExpiry: 0 };
-    shown.setGroupInviteExpiry(selfDid, groupId, state);
+    setGroupInviteExpiry(selfDid, groupId, state);
   }
 
   return {
@@ -201,10 +191,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
       request: GroupInviteRequest,
       signal: AbortSignal,
     ): Promise<LoadedGroupInvite> {
-      await unlessCancelled(
-        signal,
-        ports.waitForGroupInviteExpiry(request.selfDid, request.groupId),
-      );
+      await unlessCancelled(signal, waitForGroupInviteExpiry(request.selfDid, request.groupId));
       return request.isPrivate ? loadPrivate(request, signal) : loadNormal(request, signal);
     },
 
@@ -219,7 +206,7 @@ export function createGroupInviteLoader(ports: GroupInviteLoaderPorts) {
     ): Promise<void> {
       if (signal.aborted) throw cancelled();
       if (request.isPrivate) return renewPrivate(request, signal, expected);
-      await groups.regenerateInvite(request.groupId, expected, request.selfDid, signal);
+      await regenerateInvite(request.groupId, expected, request.selfDid, signal);
     },
 
     /** Makes the link of a private group useless for everybody who has it. */

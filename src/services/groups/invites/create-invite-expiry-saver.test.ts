@@ -27,13 +27,9 @@ function setUp() {
       }),
   };
   const session = { did: ME, grant: { did: ME } };
-  const nothing = async () => null;
   const shown = createGroupInviteState();
   const saver = createInviteExpirySaver({
     normal,
-    privacy: { getPrivacyInviteExpiry: vi.fn(), updatePrivacyInviteExpiry: vi.fn() },
-    getGk: nothing,
-    links: { readPrivacyInviteLink: nothing },
     shown,
     requireSession: (async () => session) as unknown as typeof requireSession,
   });

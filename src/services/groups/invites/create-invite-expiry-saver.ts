@@ -3,12 +3,16 @@ import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
 import type { createGroupInviteState } from '@/services/groups/normal/group-invite-state';
+import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
-import type * as privacyLinks from '@/services/groups/privacy/privacy-invite-store';
+import { readPrivacyInviteLink } from '@/services/groups/privacy/privacy-invite-store';
 import type * as normalRequests from '@/services/groups/requests/group-invite-requests';
 import type { InviteExpiryState } from '@/services/groups/requests/group-types';
 import { assertInviteExpirySession } from '@/services/groups/requests/invite-expiry';
-import type * as privacyRequests from '@/services/groups/requests/privacy-invite-requests';
+import {
+  getPrivacyInviteExpiry,
+  updatePrivacyInviteExpiry,
+} from '@/services/groups/requests/privacy-invite-requests';
 import type { requireSession } from '@/services/store/signed-request';
 import { groupInviteError } from './invite-errors';
 
@@ -22,9 +26,6 @@ export interface InviteExpiryTarget {
 
 interface InviteExpirySaverPorts {
   normal: Pick<typeof normalRequests, 'getInviteExpiry' | 'updateInviteExpiry'>;
-  privacy: Pick<typeof privacyRequests, 'getPrivacyInviteExpiry' | 'updatePrivacyInviteExpiry'>;
-  getGk(did: Did, groupId: string): Promise<GroupIdentity | null>;
-  links: Pick<typeof privacyLinks, 'readPrivacyInviteLink'>;
   /** When each group's invite expires, as the screens show it. */
   shown: Pick<
     ReturnType<typeof createGroupInviteState>,
@@ -66,7 +67,7 @@ function takeWaiting(queue: SaveQueue): Save | undefined {
  * reconciles is refused, because the state that it would change isn't known yet.
  */
 export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
-  const { normal, privacy, getGk, links, shown } = ports;
+  const { normal, shown } = ports;
   const queues = new Map<string, SaveQueue>();
 
   const checkIdentity = async (did: Did): Promise<void> =>
@@ -82,10 +83,10 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
   async function readPrivate(target: InviteExpiryTarget): Promise<InviteExpiryState> {
     const { selfDid, groupId } = target;
     const owner = await ownerOf(target);
-    const state = await privacy.getPrivacyInviteExpiry(groupId, owner);
+    const state = await getPrivacyInviteExpiry(groupId, owner);
     if (state.originalExpiry !== undefined || state.ver <= 0) return state;
     const key = bytesToHex(owner.sign.publicKey);
-    const link = await links.readPrivacyInviteLink(selfDid, groupId, state.ver, key);
+    const link = await readPrivacyInviteLink(selfDid, groupId, state.ver, key);
     const issued = parsePrivacyInvite(link)?.expiry;
     return issued === undefined ? state : { ...state, originalExpiry: issued };
   }
@@ -116,13 +117,7 @@ export function createInviteExpirySaver(ports: InviteExpirySaverPorts) {
     }
 
     const saved = isPrivate
-      ? await privacy.updatePrivacyInviteExpiry(
-          groupId,
-          ver,
-          revision,
-          expiry,
-          await ownerOf(target),
-        )
+      ? await updatePrivacyInviteExpiry(groupId, ver, revision, expiry, await ownerOf(target))
       : await normal.updateInviteExpiry(groupId, ver, revision, expiry, selfDid);
     if (!saved.found || saved.ver !== ver || BigInt(saved.revision) <= BigInt(revision)) {
       throw groupInviteError('ERR_INVALID_SAVED_EXPIRY');
