@@ -1,29 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WalletProvider, WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createWalletConnector, sessionEvmChains } from './create-wallet-connector';
-import { signRouteChain } from './create-wallet-networks';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
 import { METAMASK, OKX } from './wallet-spec';
 
 const never = () => new Promise<never>(() => {});
 
-function setUp(
-  provider: WalletProvider,
-  {
-    installed = ['metamask://', 'okex://'],
-    openedWalletLink = async () => null as object | null,
-  } = {},
-) {
+function setUp(provider: WalletProvider, { installed = ['metamask://', 'okex://'] } = {}) {
   const phone = fakePhone(installed);
   const createProvider = vi.fn(async () => provider);
   const connector = createWalletConnector({
     createProvider,
     opening: phone.opening,
-    openedWalletLink,
     openUrl: phone.openUrl,
     translate: (text, { displayName = '' } = {}) => text.replace('{displayName}', `${displayName}`),
     payableChains: ['eip155:1', 'eip155:56'],
-    signRouteChain,
   });
   return { ...phone, connector, createProvider };
 }
@@ -178,18 +169,6 @@ test('signs typed data on the main chain', async () => {
   const [call, chain] = provider.request.mock.calls[0] as unknown as [{ params: string[] }, string];
   expect(chain).toBe('eip155:1');
   expect(Object.keys(JSON.parse(call.params[1] ?? '').types)).toEqual(['EIP712Domain', 'Mail']);
-});
-
-test.each([
-  ['was opened from here', async () => ({ href: 'metamask://' }), true],
-  ['read the code from another phone', async () => null, false],
-  ['may be here', async () => Promise.reject(new Error('no record')), true],
-])('comes forward when the wallet from the list %s', async (_, openedWalletLink, isOpened) => {
-  const { connector, openUrl } = setUp(fakeProvider(null), { openedWalletLink });
-  await connector.foregroundByScheme('');
-  expect(openUrl).not.toHaveBeenCalled();
-  await connector.foregroundByScheme('metamask://');
-  expect(openUrl).toHaveBeenCalledTimes(isOpened ? 1 : 0);
 });
 
 test.each([

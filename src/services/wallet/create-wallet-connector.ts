@@ -7,6 +7,7 @@ import type {
   WalletProvider,
   WalletSession,
 } from '@/platform/wallet/wallet-kit-provider';
+import { signRouteChain } from './create-wallet-networks';
 import type { createWalletOpening } from './wallet-opening';
 import type { WalletSpec } from './wallet-spec';
 
@@ -40,20 +41,14 @@ export interface TypedData {
 interface WalletConnectorPorts {
   createProvider(): Promise<WalletProvider>;
   opening: ReturnType<typeof createWalletOpening>;
-  /**
-   * The link and name of the wallet app that the user chose for the latest connection of
-   * `wallet-kit`, the list of wallets. Null if another phone scanned the code.
-   */
-  openedWalletLink(): Promise<{ href?: string; name?: string } | null>;
   openUrl(url: string): Promise<void>;
   translate: Translator;
   payableChains: readonly string[];
-  signRouteChain(chainIds: readonly number[]): string;
 }
 
 /** Connects to wallets on this phone and requests signatures from them. */
 export function createWalletConnector(ports: WalletConnectorPorts) {
-  const { opening, translate, signRouteChain } = ports;
+  const { opening, translate } = ports;
   /** All callers share this provider until `reset`. */
   let provider: Promise<WalletProvider> | undefined;
   /**
@@ -129,16 +124,6 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
     if (await opening.waitForActive()) await opening.openWallet(spec).catch(() => {});
   }
 
-  async function isOnThisPhone(): Promise<boolean> {
-    try {
-      const opened = await ports.openedWalletLink();
-      return !!(opened?.href || opened?.name);
-    } catch (error) {
-      logFailure('[wallet] 读取钱包链接记录失败,按本机钱包处理:')(error);
-      return true;
-    }
-  }
-
   const signatureFrom = (spec: WalletSpec, answer: Promise<unknown>): Promise<string> =>
     opening.waitInFront(answer as Promise<string>, SIGN_MS, () => {
       mayBeForgotten = true;
@@ -197,14 +182,9 @@ export function createWalletConnector(ports: WalletConnectorPorts) {
 
     foreground,
 
-    /** Opens the wallet that is connected through `wallet-kit`, if it is on this phone. */
+    /** Opens a wallet on this phone that is connected through `wallet-kit`. */
     async foregroundByScheme(link: string | undefined): Promise<void> {
-      if (!link) return;
-      if (!(await isOnThisPhone())) {
-        console.info('[wallet] 会话由扫码建立,钱包不在本机,不拉起');
-        return;
-      }
-      if (await opening.waitForActive()) await ports.openUrl(link).catch(() => {});
+      if (link && (await opening.waitForActive())) await ports.openUrl(link).catch(() => {});
     },
 
     personalSignBytes,

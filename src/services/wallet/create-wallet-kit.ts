@@ -155,9 +155,8 @@ export function createMobileAppKit(ports: WalletKitPorts) {
       await opening.openWallet(wallet, pairingUri).catch(logFailure('[wallet-kit] 打开钱包失败:'));
     },
 
-    /** The wallet app that was opened on this phone. Null if another phone scanned the code. */
-    openedLink: (): { href?: string; name?: string } | null =>
-      chosen ? { href: chosen.schemes[0], name: chosen.displayName } : null,
+    /** Whether the wallet was opened on this phone. Otherwise another phone scanned the code. */
+    isOnThisPhone: (): boolean => chosen !== undefined,
 
     async disconnect(): Promise<void> {
       change(DISCONNECTED);

@@ -1,9 +1,17 @@
 import { expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import type { WalletSession } from '@/platform/wallet/wallet-kit-provider';
 import { createMobileAppKit } from './create-wallet-kit';
 import { connectKitWallet, kitWalletId } from './kit-wallet';
+import { foregroundByScheme } from './wallet-connector';
 import { fakePhone, fakeProvider, sessionWith } from './wallet-fixture';
 import { signaturesAsked } from './wallet-signatures';
+import { METAMASK } from './wallet-spec';
+
+vi.mock('./wallet-connector', async (original) => ({
+  ...(await original<object>()),
+  foregroundByScheme: vi.fn(),
+}));
 
 function setUp(approve?: () => Promise<WalletSession>) {
   const provider = fakeProvider(sessionWith('from before'), approve);
@@ -39,6 +47,23 @@ test('a wallet from the list signs for its address', async () => {
   expect(provider.request).toHaveBeenCalledWith({ method: 'personal_sign', params }, 'eip155:56');
   provider.end();
   await expect(wallet?.sign(Uint8Array.of(1))).rejects.toThrow('未连接钱包');
+});
+
+test.each([
+  ['on this phone is opened', true, [['metamask://']]],
+  ['on another phone is not', false, []],
+])('a wallet %s when it has to sign', async (_, isHere, opened) => {
+  const approval = createDeferred<WalletSession>();
+  const { kit, provider } = setUp(() => approval.promise);
+  const connected = connectKitWallet(kit, new AbortController().signal);
+  await expect.poll(() => kit.getSnapshot().pairingUri).not.toBeNull();
+  if (isHere) await kit.choose(METAMASK);
+  approval.resolve({ ...sessionWith('MetaMask'), redirect: { native: 'metamask://' } });
+  const wallet = await connected;
+  provider.request.mockResolvedValue('0x01');
+  vi.mocked(foregroundByScheme).mockClear();
+  await wallet?.sign(Uint8Array.of(1));
+  expect(vi.mocked(foregroundByScheme).mock.calls).toEqual(opened);
 });
 
 test('a wallet on the table is waited for, which screens tell, but not for ever', async () => {

@@ -67,7 +67,7 @@ const closedList = (kit: WalletKit): Promise<WalletKitSnapshot> =>
   });
 
 /** Signs with the wallet that is connected at that moment, and opens it for each signature. */
-function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['sign'] {
+function createKitSigner(kit: WalletKit): ConnectedWallet['sign'] {
   return async (challenge, chain) => {
     const { provider, account, wallet } = kit.getSnapshot();
     if (!provider) throw new Error(t('未连接钱包'));
@@ -75,7 +75,9 @@ function createKitSigner(kit: Pick<WalletKit, 'getSnapshot'>): ConnectedWallet['
     const answer = provider.request({ method: 'personal_sign', params }, chain);
     // The wallet may refuse before anybody awaits the answer, which must not count as unhandled.
     answer.catch(() => {});
-    await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
+    if (kit.isOnThisPhone()) {
+      await foregroundByScheme(wallet?.redirect.native || wallet?.redirect.universal);
+    }
     const late = () =>
       new Error(t('{displayName} 签名超时,请重试', { displayName: wallet?.name || t('钱包') }));
     return walletHexToBytes(String(await walletOpening.waitInFront(answer, SIGN_MS, late)));

@@ -4,11 +4,10 @@ import { appState } from '@/platform/app-state';
 import * as linking from '@/platform/linking';
 import { createWalletProvider } from '@/platform/wallet/wallet-kit-provider';
 import { createWalletConnector } from './create-wallet-connector';
-import { PAYABLE_EVM_CAIP2, signRouteChain } from './wallet-networks';
+import { PAYABLE_EVM_CAIP2 } from './wallet-networks';
 import { createWalletOpening } from './wallet-opening';
 import { hasPairingLink, type WalletId } from './wallet-spec';
 
-export type { WalletConnection, WalletSessionPeek } from './create-wallet-connector';
 export { sessionEvmChains } from './create-wallet-connector';
 
 /**
@@ -51,10 +50,7 @@ export const {
       isLocal: LOCAL_NETWORK,
     }),
   opening: walletOpening,
-  // `wallet-kit`, the list of wallets, is imported only when it is needed.
-  openedWalletLink: async () => (await import('./wallet-kit')).appKit.openedLink(),
   openUrl: links.openUrl,
   translate: t,
   payableChains: PAYABLE_EVM_CAIP2,
-  signRouteChain,
 });

@@ -2,17 +2,7 @@ import { NETWORK_ENV } from '@/core/build-config';
 import { t } from '@/i18n/i18n';
 import { createWalletNetworks } from './create-wallet-networks';
 
-export type {
-  NetworkInfo,
-  SessionNetwork,
-  WalletCreationChain,
-  WalletNetwork,
-} from './create-wallet-networks';
-export {
-  isWalletCreationChain,
-  signRouteChain,
-  walletCreationChain,
-} from './create-wallet-networks';
+export type { SessionNetwork, WalletCreationChain } from './create-wallet-networks';
 
 export const {
   SUPPORTED_EVM_CHAINS,
