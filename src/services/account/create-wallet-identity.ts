@@ -9,8 +9,6 @@ import {
 import type * as settings from './account-settings';
 import type { SettingsBlob } from './account-settings';
 
-export { isWalletCreationChain, type WalletCreationChain };
-
 interface WalletIdentityPorts extends Pick<typeof settings, 'updateAccountSettings'> {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;

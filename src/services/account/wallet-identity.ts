@@ -2,8 +2,6 @@ import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { updateAccountSettings } from './account-settings';
 import { createWalletIdentity } from './create-wallet-identity';
 
-export { isWalletCreationChain, type WalletCreationChain } from './create-wallet-identity';
-
 export const {
   rememberWalletCreationChain,
   loadWalletCreationChain,

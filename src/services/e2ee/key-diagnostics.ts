@@ -2,8 +2,6 @@ import { serverTimeNow } from '@/core/server-clock';
 import { preferences } from '@/state/persist';
 import { createKeyDiagnostics } from './create-key-diagnostics';
 
-export { type PublicKeySnapshot, publicKeySnapshot } from './create-key-diagnostics';
-
 export const { keyDiagnostic, clearKeyDiagnostics } = createKeyDiagnostics(
   preferences,
   serverTimeNow,

@@ -29,8 +29,6 @@ import { buildRegisterBody, type FeePayment } from './register-body';
 import { registerDIDIdempotent } from './register-did';
 import { type PaymentFlow, traceOf } from './registration-trace';
 
-export type { PaymentFlow };
-
 export interface WalletRegistration extends FeePayment {
   /** Marks all log lines about this registration and its payment. */
   diagnosticId?: string;
