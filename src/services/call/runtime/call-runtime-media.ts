@@ -2,38 +2,26 @@ import { t } from '@/i18n/i18n';
 import { hasCode, logFailure } from '@/lib/errors';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import type { CallMediaPort, KeyProviderHandler } from '@/services/call/manager/call-manager-types';
-import type { CallForeground } from '@/services/call/ringing/call-foreground';
+import { callForeground } from '@/services/call/ringing/call-foreground';
 import { NO_MICROPHONE } from '@/services/call-media/audio/call-audio-gate';
 import {
   CALLEE_MIC_WARMUP,
   CALLEE_STANDBY,
   CALLER_MIC_BEFORE_ANSWER,
 } from '@/services/call-media/call-audio-phases';
-import type * as CallPermissions from '@/services/call-media/call-permissions';
+import * as permissions from '@/services/call-media/call-permissions';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
-import type { LiveKitClient } from '@/services/call-media/media-client';
+import { liveKitClient as media } from '@/services/call-media/media-client';
 import type { OneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
-import type { callNetworkPrewarmer } from '@/services/sfu/network-prewarm';
-import type * as SfuConnection from '@/services/sfu/sfu-connection';
+import { callNetworkPrewarmer } from '@/services/sfu/network-prewarm';
+import * as sfu from '@/services/sfu/sfu-connection';
 
-export interface CallMediaPorts {
-  meetings: Pick<OneToOneMeetings, 'connect' | 'standby' | 'close'>;
-  media: LiveKitClient;
-  sfu: Pick<typeof SfuConnection, 'locateSfu' | 'disconnectFromSfu' | 'getConnSnapshot'>;
-  prewarmer: Pick<typeof callNetworkPrewarmer, 'warm'>;
-  permissions: Pick<
-    typeof CallPermissions,
-    'ensureMicrophone' | 'ensureCamera' | 'micPermissionGranted'
-  >;
-  foreground: Pick<CallForeground, 'begin' | 'end'>;
-  /** Shows the user a short notice. The text is Chinese and is translated when it is shown. */
-  notify(text: string): void;
-}
+type Meetings = Pick<OneToOneMeetings, 'connect' | 'standby' | 'close'>;
+/** Shows the user a short notice. The text is Chinese and is translated when it is shown. */
+type Notify = (text: string) => void;
 
 /** Connects the call manager with the meeting and the media client. */
-export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
-  const { meetings, media, sfu, prewarmer, permissions, foreground, notify } = ports;
-
+export function createCallMediaPort(meetings: Meetings, notify: Notify): CallMediaPort {
   /**
    * Silences both sides as soon as the room exists, so that neither person hears the other before
    * the call is answered.
@@ -52,7 +40,7 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
       media.load().catch(logFailure('[call] media packages not loaded yet:'));
       return sfu.locateSfu({ meetingId });
     },
-    prewarm: (wsUrl, meetingId) => prewarmer.warm(wsUrl, meetingId),
+    prewarm: (wsUrl, meetingId) => callNetworkPrewarmer.warm(wsUrl, meetingId),
 
     ...(CALLEE_STANDBY && {
       standby: ({ meetingId, onKeyProvider }) =>
@@ -73,7 +61,8 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
     async connect({ meetingId, signal, onKeyProvider }) {
       const micGranted = await permissions.micPermissionGranted();
       checkWanted(signal);
-      await foreground.begin({ title: t('语音通话中'), text: '', withCamera: false, micGranted });
+      const title = t('语音通话中');
+      await callForeground.begin({ title, text: '', withCamera: false, micGranted });
       checkWanted(signal);
       const leave = () => {
         meetings.close(meetingId).catch(logFailure('[call] canceled preparation cleanup failed'));
@@ -86,7 +75,7 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
       }
     },
 
-    disconnect: () => sfu.disconnectFromSfu().finally(() => foreground.end()),
+    disconnect: () => sfu.disconnectFromSfu().finally(() => callForeground.end()),
 
     audioAfterAnswer: !CALLER_MIC_BEFORE_ANSWER,
 
@@ -106,10 +95,7 @@ export function createCallMediaPort(ports: CallMediaPorts): CallMediaPort {
 }
 
 /** The functions that switch microphone, camera and loudspeaker during a call. */
-export function createDeviceDeps(
-  { media, sfu, permissions }: Pick<CallMediaPorts, 'media' | 'sfu' | 'permissions'>,
-  notify: (text: string) => void,
-): DeviceControllerPorts {
+export function createDeviceDeps(notify: Notify): DeviceControllerPorts {
   const step = <T>(name: string, run: () => Promise<T>): Promise<T> =>
     measureCallStep(sfu.getConnSnapshot().meetingId ?? '', name, run);
 

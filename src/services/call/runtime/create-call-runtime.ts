@@ -1,56 +1,42 @@
 import { serverTimeNow } from '@/core/server-clock';
-import type { Did } from '@/lib/did';
+import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { onPageEnd } from '@/platform/page-end';
-import { mayRing } from '@/services/call/call-gate';
+import { onPageEnd } from '@/platform/page-end';
+import { type CallGatePorts, mayRing } from '@/services/call/call-gate';
 import type { CallManagerPorts } from '@/services/call/call-manager';
 import type { DeviceControllerPorts } from '@/services/call/device-controller';
 import type { CallRuntimeHost } from '@/services/call/device-store/call-store-types';
 import { createMeetingEnvelopeCodec } from '@/services/call/meeting-envelope-codec';
-import type { takeServerCheck } from '@/services/call/signals/server-checks';
+import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
+import { takeServerCheck } from '@/services/call/signals/server-checks';
+import type { WriteCallRecord } from '@/services/call-media/call-record-writer';
+import { liveKitClient as media } from '@/services/call-media/media-client';
 import { ONE_TO_ONE_CLIENT_VERSION } from '@/services/call-media/participant-identity';
 import { createPeerLinkWatch, type PeerLinkWatch } from '@/services/call-media/peer-link-watch';
 import {
   createPeerPresenceWatch,
   type PeerPresenceWatch,
 } from '@/services/call-media/peer-presence-watch';
-import type { DeviceSession } from '@/services/e2ee/create-device-session';
+import { conferenceState } from '@/services/conference/conference-store';
+import { pendingInvite } from '@/services/conference/invites/pending-conference-invites';
+import { type DeviceSession, loadDeviceSession } from '@/services/e2ee/device-session';
+import { createMeetingChannel } from '@/services/meeting/meeting-channel';
 import { meetingIdentityOf } from '@/services/meeting/meeting-join';
-import type { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
+import { createMeetingRuntime } from '@/services/meeting/meeting-runtime';
 import { createOneToOneMeetings } from '@/services/meeting/one-to-one-meetings';
-import type { DecryptorDeps } from '@/services/relay/decryptor-deps';
-import type { relayService } from '@/services/relay/relay-service';
-import type * as SfuConnection from '@/services/sfu/sfu-connection';
+import { defaultDecryptorDeps } from '@/services/relay/decryptor-deps';
+import { relayService as relay } from '@/services/relay/relay-service';
+import * as sfu from '@/services/sfu/sfu-connection';
 import { SignalType } from '@/services/wire/gen/signal-v1-meeting';
+import { kvGet, kvSet, secureGet, secureRemove, secureSet } from '@/state/persist';
 import { startCallHealthFeed } from './call-health-feed';
 import { createCallRecoveryRuntime } from './call-recovery-runtime';
-import { type CallMediaPorts, createCallMediaPort, createDeviceDeps } from './call-runtime-media';
+import { createCallMediaPort, createDeviceDeps } from './call-runtime-media';
 import { createRingingInvite } from './ringing-invite';
 
-interface CallRuntimePorts
-  extends Omit<CallMediaPorts, 'meetings' | 'sfu' | 'notify'>,
-    Pick<
-      Parameters<typeof createCallRecoveryRuntime>[0],
-      | 'storage'
-      | 'ingress'
-      | 'contacts'
-      | 'privacyPrefs'
-      | 'writeCallRecord'
-      | 'createMeetingChannel'
-    > {
-  secrets: Parameters<typeof createRingingInvite>[0]['storage'];
-  loadDeviceSession(): Promise<DeviceSession | null>;
-  defaultDecryptorDeps(): Promise<DecryptorDeps | null>;
-  relay: Pick<typeof relayService, 'calls' | 'prepareMeetingEnvelope' | 'setCallSignalHandler'>;
-  sfu: typeof SfuConnection;
-  createMeetingRuntime: typeof createMeetingRuntime;
-  /** Whether this device is in a group meeting. */
-  isInMeeting(): boolean;
-  /** Whether this device has joined the group meeting with this id, or was invited to it. */
-  knowsMeeting(meetingId: string): boolean;
-  hasAcceptedAnother(caller: Did): boolean;
-  takeServerCheck: typeof takeServerCheck;
-  onPageEnd: typeof onPageEnd;
+interface CallRuntimePorts extends CallGatePorts {
+  writeCallRecord: WriteCallRecord;
 }
 
 /** What the call store needs to run the calls of one user. */
@@ -72,7 +58,7 @@ export interface CallRuntime {
  * down before the next one is built.
  */
 export function createCallRuntimes(ports: CallRuntimePorts) {
-  const { relay, media, sfu, contacts, privacyPrefs } = ports;
+  const { contacts, privacyPrefs, writeCallRecord } = ports;
   let cleanups: (() => void)[] = [];
   let device: Pick<DeviceSession, 'did' | 'deviceId'> | undefined;
 
@@ -116,7 +102,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     { getState }: CallRuntimeHost,
     { signal }: ReturnType<typeof createOneToOneMeetings>,
   ): () => void {
-    return ports.onPageEnd(() => {
+    return onPageEnd(() => {
       const { phase, meetingId } = getState();
       if (!['calling', 'connecting', 'connected', 'rekeying'].includes(phase)) return;
       // If the media server doesn't get this signal, this device finds out at the app's next start
@@ -131,12 +117,12 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
      * device.
      */
     async buildCallRuntime(host: CallRuntimeHost): Promise<CallRuntime | null> {
-      const deviceSession = await ports.loadDeviceSession();
+      const deviceSession = await loadDeviceSession();
       if (!deviceSession) {
         console.log('[call-runtime] 无设备会话,通话运行时不装配');
         return null;
       }
-      const decryptor = await ports.defaultDecryptorDeps();
+      const decryptor = await defaultDecryptorDeps();
       if (!decryptor) return null;
 
       device = deviceSession;
@@ -146,7 +132,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
       host.noteOtherDeviceBusy(false);
 
       const meetings = createOneToOneMeetings({
-        createMeetingRuntime: ports.createMeetingRuntime,
+        createMeetingRuntime,
         identity,
         codec: (meetingId, instanceId) =>
           createMeetingEnvelopeCodec({
@@ -169,16 +155,16 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         host,
         contacts,
         privacyPrefs,
-        storage: ports.storage,
-        ingress: ports.ingress,
-        writeCallRecord: ports.writeCallRecord,
-        createMeetingChannel: ports.createMeetingChannel,
+        writeCallRecord,
+        storage: { kvGet, kvSet },
+        ingress: callEventIngress,
+        createMeetingChannel,
       });
       await journal.recovery.load();
       const ringing = createRingingInvite({
         kind: 'call.invite',
         owner: deviceSession.did,
-        storage: ports.secrets,
+        storage: { get: secureGet, set: secureSet, remove: secureRemove },
         mayRing: (peer) => mayRing(ports, selfDid, peer),
         now: serverTimeNow,
       });
@@ -204,23 +190,13 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
         hangUpWithPage(host, meetings),
       );
 
-      const { prewarmer, permissions, foreground } = ports;
-      const { isInMeeting, knowsMeeting, hasAcceptedAnother, takeServerCheck } = ports;
       return {
         managerDeps: {
           selfDid,
           deviceId: self.deviceId,
           meetings,
           signaling: relay.calls,
-          media: createCallMediaPort({
-            meetings,
-            media,
-            sfu,
-            prewarmer,
-            permissions,
-            foreground,
-            notify: host.notify,
-          }),
+          media: createCallMediaPort(meetings, host.notify),
           recovery: journal.recovery,
           notify: host.notify,
           onRecord(record) {
@@ -233,7 +209,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
           hasAcceptedAnother,
           takeServerCheck,
         },
-        deviceDeps: createDeviceDeps({ media, sfu, permissions }, host.notify),
+        deviceDeps: createDeviceDeps(host.notify),
         ...watches,
       };
     },
@@ -243,7 +219,7 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
      * has another device id.
      */
     async isCurrentDevice(): Promise<boolean> {
-      const session = await ports.loadDeviceSession();
+      const session = await loadDeviceSession();
       return session?.did !== device?.did || session?.deviceId === device?.deviceId;
     },
 
@@ -260,3 +236,19 @@ export function createCallRuntimes(ports: CallRuntimePorts) {
     },
   };
 }
+
+/** Whether this device is busy with a group meeting. One that only rings doesn't count. */
+function isInMeeting(): boolean {
+  const { meetingId, seededFromInvite } = conferenceState();
+  return meetingId !== '' && !seededFromInvite;
+}
+
+/** Whether this device has joined the group meeting with this id, or was invited to it. */
+const knowsMeeting = (meetingId: string): boolean =>
+  conferenceState().meetingId === meetingId || pendingInvite()?.invite.meetingId === meetingId;
+
+const hasAcceptedAnother = (caller: Did): boolean =>
+  incomingCallHints.snapshot().some(({ action, callerDid }) => {
+    const isAwaited = action?.kind === 'accept' && !action.redeemed;
+    return isAwaited && !!callerDid && bodyOf(callerDid) !== bodyOf(caller);
+  });

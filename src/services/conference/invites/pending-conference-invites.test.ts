@@ -13,7 +13,7 @@ import { createConferenceStore } from '@/services/conference/conference-store';
 import type {
   ConferenceSession,
   ConferenceSessionRequest,
-} from '@/services/conference/sessions/create-conference-session';
+} from '@/services/conference/sessions/conference-session';
 import type { UnfinishedMeeting } from '@/services/conference/unfinished-meeting';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import type { memberIn } from '@/services/relay/groups/group-members';

@@ -5,8 +5,8 @@ import type { CallSignalEvent, RingingInvite } from '@/services/call/runtime/rin
 import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
 import type { takeServerCheck } from '@/services/call/signals/server-checks';
 import { INVITE_FRESH_MS } from '@/services/conference/meeting-limits';
+import type { ConferenceSession } from '@/services/conference/sessions/conference-session';
 import type * as ConferenceSessions from '@/services/conference/sessions/conference-sessions';
-import type { ConferenceSession } from '@/services/conference/sessions/create-conference-session';
 import { MeetingChannelError } from '@/services/meeting/meeting-error';
 import { isTerminalSnapshot } from '@/services/meeting/meeting-frames';
 import { ResultCode } from '@/services/wire/gen/signal-v1-meeting';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import type { ConferenceSession } from './conference-session';
 import { createConferenceSessions } from './conference-sessions';
-import type { ConferenceSession } from './create-conference-session';
 
 const REQUEST = { meetingId: 'first', apiUrl: 'https://sfu/sfu/v1', peerId: '' };
 

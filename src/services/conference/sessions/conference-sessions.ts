@@ -2,13 +2,13 @@ import { logFailure } from '@/lib/errors';
 import type {
   ConferenceSession,
   ConferenceSessionRequest,
-  CreateConferenceSession,
-} from './create-conference-session';
+  createConferenceSession,
+} from './conference-session';
 import type { StartedMeeting, StartRequest } from './create-conference-start';
 
 interface ConferenceSessionsPorts {
   /** Loads the code for meetings. It is large, so that happens only with the first meeting. */
-  loadSession(): Promise<{ createConferenceSession: CreateConferenceSession }>;
+  loadSession(): Promise<{ createConferenceSession: typeof createConferenceSession }>;
 }
 
 /** Names a meeting. The id isn't enough, because anybody can copy it for a server of their own. */

@@ -4,8 +4,8 @@ import { canonicalDid, type Did } from '@/lib/did';
 import type { ConferenceRuntime } from '@/services/conference/create-conference-runtime';
 import type { GroupMeetingInvite } from '@/services/conference/invites/group-invites';
 import { InviteWindow, Snapshot } from '@/services/wire/gen/signal-v1-meeting';
+import type { ConferenceSession } from './conference-session';
 import { createConferenceJoin, type JoinRequest } from './create-conference-join';
-import type { ConferenceSession } from './create-conference-session';
 import { createConferenceStart } from './create-conference-start';
 
 const [HOST, OTHER] = ['a', 'b'].map((digit) => canonicalDid(digit.repeat(32))) as [Did, Did];
