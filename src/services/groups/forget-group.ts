@@ -9,13 +9,11 @@ import { forgetPastRemovals } from '@/services/groups/keys/past-removals';
 import { clearPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import { forgetTextKeys } from '@/services/groups/keys/unconfirmed-texts';
 import { clearGk } from '@/services/groups/privacy/privacy-gk';
+import type * as Chats from '@/state/chats';
 
 export interface GroupRemovalPorts {
   groups: { removeMyGroup(groupId: string): void };
-  chats: {
-    conversationIdForGroup(groupId: string): string | undefined;
-    removeConversation(id: string): void;
-  };
+  chats: Pick<typeof Chats, 'conversationIdForGroup' | 'removeConversation'>;
 }
 
 /** They delete what this device has noted about a group's keys. */

@@ -1,11 +1,13 @@
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import type { MessageRowId } from '@/services/chat/chat-records';
+import type * as normalGroups from '@/services/groups/normal/normal-group-service';
+import type * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
 import { parsePrivacyInvite } from '@/services/groups/privacy/privacy-invite-link';
 import type * as groupRequests from '@/services/groups/requests/group-requests';
-import type { GroupRole } from '@/services/groups/requests/group-types';
 import type * as indexRequests from '@/services/groups/requests/my-group-requests';
 import type * as privacyRequests from '@/services/groups/requests/privacy-group-requests';
+import type { relayService as relay } from '@/services/relay/relay-service';
 import type { GroupInvitePreview } from '@/state/group-invite-preview';
 
 export interface GroupInvitation {
@@ -37,18 +39,13 @@ export interface GroupJoinRequest extends Pick<GroupInvitePreview, 'ver' | 'link
 export interface GroupInviteJoinPorts
   extends Pick<typeof groupRequests, 'getGroup'>,
     Pick<typeof indexRequests, 'upsertMyGroupRef'>,
+    Pick<typeof normalGroups, 'joinGroupByInvite'>,
+    Pick<typeof privacyGroups, 'joinPrivacyByInvite'>,
     Pick<typeof privacyRequests, 'getPrivacyGroup'> {
-  relayService: {
-    onPrivacyGroupJoined(groupId: string): Promise<void>;
-    onGroupJoined(groupId: string, ownerDid: Did | undefined): Promise<void>;
-    /** Tells the identity's other devices that its groups have changed. */
-    sendMyGroupsSyncNotice(): Promise<void>;
-  };
-  joinGroupByInvite(
-    groupId: string,
-    ver: number,
-  ): Promise<{ convId: string; ownerDid: Did | undefined; role: GroupRole }>;
-  joinPrivacyByInvite(did: Did, link: string): Promise<{ groupId: string; convId: string }>;
+  relayService: Pick<
+    typeof relay,
+    'onGroupJoined' | 'onPrivacyGroupJoined' | 'sendMyGroupsSyncNotice'
+  >;
   markInviteCardUsed(did: Did, cardId: MessageRowId): Promise<void>;
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
   showPreview(preview: GroupInvitePreview): void;

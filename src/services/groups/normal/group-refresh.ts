@@ -15,8 +15,10 @@ import type {
   MembershipVerdict,
 } from '@/services/groups/requests/group-types';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import type * as Chats from '@/state/chats';
 import type { IdentityContext } from '@/state/identity-context';
 import { baselineAnnouncedJoins } from './announced-joins';
+import type { createNormalGroupInvites } from './normal-group-invites';
 
 /**
  * How long a store's list of members may lack somebody who has joined. A store has several servers,
@@ -39,21 +41,11 @@ export interface GroupRefreshPorts {
     | 'setMuteAllUntil'
     | 'upsertMyGroup'
   >;
-  chats: {
-    conversationIdForGroup(groupId: string): string | undefined;
-    updateRemark(id: string, name: string): void;
-  };
+  chats: Pick<typeof Chats, 'conversationIdForGroup' | 'updateRemark'>;
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
   /** Fetches the last messages of a group to which the user no longer belongs. Never fails. */
   readToEnd(groupId: string): Promise<void>;
-  invites: {
-    confirmInviteApplication(
-      did: Did,
-      groupId: string,
-      name: string,
-      membership: GroupMembership,
-    ): Promise<void>;
-  };
+  invites: Pick<ReturnType<typeof createNormalGroupInvites>, 'confirmInviteApplication'>;
 }
 
 type Roster = readonly GroupMembership[];

@@ -17,34 +17,20 @@ import type {
   GroupMembership,
   GroupRecord,
   GroupRole,
-  InviteExpiryState,
 } from '@/services/groups/requests/group-types';
 import { MAX_INVITE_VERSION } from '@/services/groups/requests/invite-expiry';
 import { isSignedIn, whileSignedIn } from '@/services/groups/signed-in';
+import type * as Chats from '@/state/chats';
 import type { IdentityContext } from '@/state/identity-context';
+import type { createGroupInviteState } from './group-invite-state';
+import type { createInviteCardState } from './invite-card-state';
 
 export interface NormalGroupInvitesPorts {
   authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
-  chats: {
-    addGroupConversation(groupId: string, name: string): string;
-    /** Shows the conversation in the list again if the user has hidden or deleted it. */
-    reviveConv(id: string): void;
-    appendSystemMessage(id: string, text: string): void;
-  };
-  inviteState: {
-    setGroupInviteExpiry(did: Did, groupId: string, state: InviteExpiryState): void;
-    /**
-     * Removes the user's pending application to join if `check` finds that they are a member now.
-     * The function that `check` returns is called right before the removal, and prevents it by
-     * returning false.
-     */
-    settlePendingInviteApplication(
-      did: Did,
-      groupId: string,
-      check: () => Promise<(() => boolean) | null>,
-    ): Promise<void>;
-  };
+  chats: Pick<typeof Chats, 'addGroupConversation' | 'appendSystemMessage' | 'reviveConv'>;
+  inviteState: Pick<ReturnType<typeof createGroupInviteState>, 'setGroupInviteExpiry'> &
+    Pick<ReturnType<typeof createInviteCardState>, 'settlePendingInviteApplication'>;
 }
 
 /** Manages the invites of normal groups, and the applications to join them. */

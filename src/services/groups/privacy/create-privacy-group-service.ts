@@ -25,6 +25,7 @@ import {
 import { makeInviteToken } from '@/services/groups/requests/privacy-invite-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { toHex } from '@/services/store/bytes';
+import type * as Chats from '@/state/chats';
 import { getGk, getGroupOwnerAnon, putGk, putGroupOwnerAnon, readGkState } from './privacy-gk';
 import { createPrivacyGroupExit, type PrivacyGroupExitPorts } from './privacy-group-exit';
 import { createPrivacyGroupRefresh, type PrivacyGroupRefreshPorts } from './privacy-group-refresh';
@@ -42,12 +43,7 @@ const FIRST_EPOCH = 1;
 const FIRST_INVITE = 1;
 
 interface EntryPorts {
-  chats: {
-    addGroupConversation(groupId: string, name: string, kind: 'privacy'): string;
-    /** Shows the conversation in the list again if the user has hidden or deleted it. */
-    reviveConv(id: string): void;
-    appendSystemMessage(id: string, text: string): void;
-  };
+  chats: Pick<typeof Chats, 'addGroupConversation' | 'appendSystemMessage' | 'reviveConv'>;
 }
 
 type PrivacyGroupServicePorts = EntryPorts &

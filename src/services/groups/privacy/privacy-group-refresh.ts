@@ -11,15 +11,13 @@ import {
   checkPrivacyMember,
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
+import type * as Chats from '@/state/chats';
 import { getGk } from './privacy-gk';
 
 export interface PrivacyGroupRefreshPorts {
   authSnapshot(): { did: Did };
   groups: Pick<GroupsStore, 'getMyGroup' | 'removeMyGroup' | 'setGroupDissolved'>;
-  chats: {
-    conversationIdForGroup(groupId: string): string | undefined;
-    updateRemark(id: string, name: string): void;
-  };
+  chats: Pick<typeof Chats, 'conversationIdForGroup' | 'updateRemark'>;
   setGroupAvatarRef(groupId: string, ref?: string | null): void;
   /**
    * Fetches a dissolved group's last messages, before it is removed from the user's groups. Never

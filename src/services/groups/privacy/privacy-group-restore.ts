@@ -19,6 +19,7 @@ import {
 } from '@/services/groups/requests/privacy-group-requests';
 import { checkSignedIn } from '@/services/groups/signed-in';
 import { toHex } from '@/services/store/bytes';
+import type * as Chats from '@/state/chats';
 import type { IdentityContext } from '@/state/identity-context';
 import { putGk, putGroupOwnerAnon } from './privacy-gk';
 
@@ -31,7 +32,7 @@ export interface PrivacyStay {
 export interface PrivacyGroupRestorePorts {
   authSnapshot: IdentityContext['authSnapshot'];
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
-  chats: { addGroupConversation(groupId: string, name: string, kind: 'privacy'): string };
+  chats: Pick<typeof Chats, 'addGroupConversation'>;
   refreshPrivacyGroupState(groupId: string): Promise<unknown>;
 }
 

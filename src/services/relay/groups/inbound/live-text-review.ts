@@ -1,16 +1,12 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { createSharedRuns } from '@/lib/shared-runs';
-import type {
-  ChatMessage,
-  Conversation,
-  MessageOrder,
-  MessageRowId,
-} from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
+import type { findRefused, findStored } from '@/services/relay/groups/outbound/group-store-search';
 
 /**
  * The greatest age of a text for which the store is asked whether it has refused it. Stores delete
@@ -30,14 +26,8 @@ const MOST_TEXTS = 50;
 const LOOK_AGAIN_MS = 10 * 60_000;
 
 interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
-  /** Finds the texts that the store has never kept. Fails if the store doesn't answer. */
-  findRefused<Text extends MessageOrder>(
-    session: DeviceSession,
-    groupId: string,
-    texts: readonly Text[],
-  ): Promise<readonly Text[]>;
-  /** Finds which of `texts` the store certainly has. Fails if the store doesn't answer. */
-  findStored: LiveTextReviewPorts['findRefused'];
+  findRefused: typeof findRefused;
+  findStored: typeof findStored;
 }
 
 /**

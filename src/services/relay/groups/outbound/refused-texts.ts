@@ -6,20 +6,13 @@ import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
+import type { findMissing } from './group-store-search';
 
 export interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
-  /**
-   * Returns those of the user's `texts` that are missing on the server that keeps the group's
-   * messages.
-   */
-  findMissing(
-    session: DeviceSession,
-    groupId: string,
-    texts: readonly MessageOrder[],
-  ): Promise<readonly MessageOrder[]>;
+  findMissing: typeof findMissing;
   /**
    * Whether the store has this text. Can be wrongly false if the text reached the store long after
    * it was written. Fails if the store doesn't answer.

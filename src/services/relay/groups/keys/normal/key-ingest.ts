@@ -31,6 +31,7 @@ import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupRecord, KeyDistFrame } from '@/services/groups/requests/group-types';
 import { upsertMyGroupRef } from '@/services/groups/requests/my-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import type { KeyGiving } from './key-giving';
 import type { KeyRecovery } from './key-recovery';
@@ -38,18 +39,13 @@ import type { KeyRequests } from './key-requests';
 
 const KEY_LENGTH = 32;
 
-interface KeyIngestDoors {
-  refreshGroupSubs(): void;
-  pullGroup(groupId: string): Promise<boolean>;
-}
-
 /**
  * Receives the keys of normal groups. The first key of a group tells this user that they were added
  * to it.
  */
 export function createKeyIngest(
   ports: GroupFlowPorts,
-  doors: KeyIngestDoors,
+  doors: Pick<GroupMessageDoors, 'pullGroup' | 'refreshGroupSubs'>,
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;

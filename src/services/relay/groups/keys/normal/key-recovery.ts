@@ -27,6 +27,7 @@ import { getGroup, rekeyGroup } from '@/services/groups/requests/group-requests'
 import { listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupRecord } from '@/services/groups/requests/group-types';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { runPool } from '@/services/relay/sync/run-pool';
 import type { KeyGiving } from './key-giving';
@@ -38,16 +39,6 @@ const GROUPS_AT_ONCE = 2;
  * one would take this long. Then it asks only as often as any device that lacks a key.
  */
 const LAST_QUESTION_MS = 60_000;
-
-interface KeyRecoveryDoors {
-  refreshGroupSubs(): void;
-  pullGroup(groupId: string): Promise<boolean>;
-  /**
-   * Sends the group's system lines, for example "Ann has joined", that waited for a key. Never
-   * fails.
-   */
-  sendOwedLines(groupId: string): Promise<void>;
-}
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
 
@@ -69,7 +60,7 @@ export type KeyRecovery = ReturnType<typeof createKeyRecovery>;
  */
 export function createKeyRecovery(
   { account, announcements, chats, groupStore, normalGroups }: GroupFlowPorts,
-  doors: KeyRecoveryDoors,
+  doors: Pick<GroupMessageDoors, 'pullGroup' | 'refreshGroupSubs' | 'sendOwedLines'>,
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;
