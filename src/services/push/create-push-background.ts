@@ -1,37 +1,22 @@
 import { pushLog } from '@/diagnostics/push-diag-log';
 import { messageOf } from '@/lib/errors';
 import { createFreshRuns } from '@/lib/fresh-runs';
-import type { appState } from '@/platform/app-state';
-import type { attention } from '@/platform/attention';
-import type { messageRuntime } from '@/services/relay/message-runtime';
+import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
+import { messageRuntime } from '@/services/relay/message-runtime';
 import { flushReceiptTrace } from '@/services/relay/receipt-trace';
 import type * as ChatStore from '@/state/chats';
-import type { fcmChannel, PushData } from './fcm-channel';
-import type * as HeadlessStart from './headless-start';
-import type { pushBridge } from './push-bridge';
-import type { handlePushMessage } from './receive/push-receiver';
+import { fcmChannel, type PushData } from './fcm-channel';
+import { readAccountsForPush, startForPush } from './headless-start';
+import { pushBridge } from './push-bridge';
+import { handlePushMessage } from './receive/push-receiver';
 
 /** How long the app waits for receipts to be sent before the system may suspend it. */
 const RECEIPTS_MS = 8000;
 
-type PushBridge = typeof pushBridge;
+type AnswerCall = typeof pushBridge.handleCallNotificationAction;
 
 interface PushBackgroundPorts {
-  channel: Pick<typeof fcmChannel, 'setBackgroundHandler'>;
-  bridge: Pick<
-    typeof pushBridge,
-    | 'bindCallBannerFallback'
-    | 'bindPushReceive'
-    | 'bindRealtimePolicy'
-    | 'dismissOwnBannersOnForeground'
-    | 'handleCallNotificationAction'
-    | 'notifyCallRecord'
-    | 'notifyGroupWhenBackground'
-    | 'notifyIncomingWhenBackground'
-    | 'pushReceiveDeps'
-    | 'syncBadge'
-    | 'whenCarriedOut'
-  >;
   chats: Pick<
     typeof ChatStore,
     | 'setIncomingNotifier'
@@ -41,13 +26,8 @@ interface PushBackgroundPorts {
     | 'subscribeConversations'
     | 'totalUnread'
   >;
-  messaging: Pick<typeof messageRuntime, 'settleReceipts'>;
-  appState: Pick<typeof appState, 'subscribe'>;
-  attention: Pick<typeof attention, 'isHere' | 'onReturn'>;
-  start: Pick<typeof HeadlessStart, 'readAccountsForPush' | 'startForPush'>;
-  handlePushMessage: typeof handlePushMessage;
   /** Listens to presses on notifications and to the phone's own call screen. */
-  hearUser(answerCall: PushBridge['handleCallNotificationAction']): void;
+  hearUser(answerCall: AnswerCall): void;
 }
 
 /**
@@ -57,8 +37,7 @@ interface PushBackgroundPorts {
  *            └─ otherwise ─────────> headless-start ──┘                              ▲
  *     relay ──> `chats` saves a message or a call ──> notifiers ─ unless notified ──┘
  */
-export function createPushBackground(ports: PushBackgroundPorts) {
-  const { bridge, chats, start } = ports;
+export function createPushBackground({ chats, hearUser }: PushBackgroundPorts) {
   let isStarted = false;
 
   /**
@@ -66,20 +45,20 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    * messaging runs.
    */
   async function receive(data: PushData): Promise<void> {
-    await start.readAccountsForPush();
-    const intake = bridge.pushReceiveDeps();
-    await ports.handlePushMessage(data, {
+    await readAccountsForPush();
+    const intake = pushBridge.pushReceiveDeps();
+    await handlePushMessage(data, {
       ...intake,
       async syncForPush(...push) {
-        await start.startForPush();
+        await startForPush();
         return intake.syncForPush(...push);
       },
       async onCall(...push) {
-        await start.startForPush();
+        await startForPush();
         await intake.onCall(...push);
       },
     });
-    await ports.messaging.settleReceipts(RECEIPTS_MS);
+    await messageRuntime.settleReceipts(RECEIPTS_MS);
     await flushReceiptTrace();
   }
 
@@ -88,12 +67,12 @@ export function createPushBackground(ports: PushBackgroundPorts) {
    * accepting opens it again, but declining doesn't. Messaging must then be started here, so that
    * the caller is told.
    */
-  const answerCall: PushBridge['handleCallNotificationAction'] = async (answer, id, said) => {
-    await bridge.handleCallNotificationAction(answer, id, said);
+  const answerCall: AnswerCall = async (answer, id, said) => {
+    await pushBridge.handleCallNotificationAction(answer, id, said);
     if (answer !== 'reject') return;
-    await start.readAccountsForPush();
-    await start.startForPush();
-    await bridge.whenCarriedOut(id);
+    await readAccountsForPush();
+    await startForPush();
+    await pushBridge.whenCarriedOut(id);
   };
 
   /**
@@ -114,8 +93,8 @@ export function createPushBackground(ports: PushBackgroundPorts) {
       const unread = chats.totalUnread();
       const isLoaded = chats.getChatsLoaded();
       const isJustLoaded = isLoaded && !wasLoaded;
-      const isUnseen = isLoaded && !ports.attention.isHere();
-      if (unread < before || isJustLoaded || isUnseen) void syncs('badge', bridge.syncBadge);
+      const isUnseen = isLoaded && !attention.isHere();
+      if (unread < before || isJustLoaded || isUnseen) void syncs('badge', pushBridge.syncBadge);
       before = unread;
       wasLoaded = isLoaded;
     });
@@ -129,33 +108,33 @@ export function createPushBackground(ports: PushBackgroundPorts) {
     startPushes(): void {
       if (isStarted) return;
       isStarted = true;
-      void ports.channel.setBackgroundHandler(receive);
+      void fcmChannel.setBackgroundHandler(receive);
       // Until this device's identities are loaded, this drops the pushes that arrive. Their
       // messages also come over the relay.
-      bridge.bindPushReceive();
-      bridge.bindRealtimePolicy();
-      bridge.bindCallBannerFallback();
+      pushBridge.bindPushReceive();
+      pushBridge.bindRealtimePolicy();
+      pushBridge.bindCallBannerFallback();
 
       chats.setIncomingNotifier((notice) => {
         const lost = noteLost('realtime notify threw (swallowed; notification lost)', notice.ref);
-        bridge.notifyIncomingWhenBackground(notice).catch(lost);
+        pushBridge.notifyIncomingWhenBackground(notice).catch(lost);
       });
       chats.setIncomingGroupNotifier((conversationId) => {
         const lost = noteLost('group notify failed', conversationId);
-        bridge.notifyGroupWhenBackground(conversationId).catch(lost);
+        pushBridge.notifyGroupWhenBackground(conversationId).catch(lost);
       });
       chats.setCallRecordNotifier((notice) => {
         const lost = noteLost('call record notify failed', notice.ref);
-        bridge.notifyCallRecord(notice).catch(lost);
+        pushBridge.notifyCallRecord(notice).catch(lost);
       });
-      ports.attention.onReturn(() => void bridge.dismissOwnBannersOnForeground());
-      ports.appState.subscribe((state) => {
+      attention.onReturn(() => void pushBridge.dismissOwnBannersOnForeground());
+      appState.subscribe((state) => {
         // When the user leaves the app, the icon's number must be updated, because messages have
         // arrived or were read, and the identity may have changed.
-        if (state !== 'active') void bridge.syncBadge();
+        if (state !== 'active') void pushBridge.syncBadge();
       });
       followChats();
-      ports.hearUser(answerCall);
+      hearUser(answerCall);
     },
   };
 }

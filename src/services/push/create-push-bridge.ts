@@ -1,9 +1,20 @@
-import type { MessageCommands } from '@/core/message-commands';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
+import { appState } from '@/platform/app-state';
+import { attention } from '@/platform/attention';
+import { hasPushService } from '@/platform/push/firebase-messaging';
+import * as calls from '@/services/call/device-store/call-store';
+import { callForeground as foreground } from '@/services/call/ringing/call-foreground';
+import { readViewSources } from '@/services/call/signals/local-call-view-sources';
+import { readAccountFacts } from '@/services/call/signals/push-delivery-stance';
 import { isCallActive } from '@/services/call/view/call-view-rules';
-import { type CallViewSources, deriveLocalCallView } from '@/services/call/view/local-call-view';
-import type { relayService } from '@/services/relay/relay-service';
+import { deriveLocalCallView } from '@/services/call/view/local-call-view';
+import { peerDidBySenderDevice } from '@/services/chat/chat-dao';
+import * as invites from '@/services/conference/invites/pending-conference-invites';
+import { messageRuntime as messages } from '@/services/relay/message-runtime';
+import { relayService } from '@/services/relay/relay-service';
+import { getAccountDb } from '@/state/db/account-db';
+import { kvGet } from '@/state/persist';
 import { createBannerCalls } from './bridge/banner-calls';
 import { createCallAnswers } from './bridge/call-answers';
 import { createCallBanners } from './bridge/call-banners';
@@ -16,39 +27,39 @@ import {
 } from './bridge/message-notifications';
 import { createNotifyChoices, type NotifyChoicesPorts } from './bridge/notify-choices';
 import { createPushIntake, type PushIntakePorts } from './bridge/push-intake';
-import type { fcmChannel } from './fcm-channel';
+import { fcmChannel } from './fcm-channel';
+import { notifLedger as ledger } from './notif-ledger';
+import { pushPresenter as presenter } from './notify/presenter';
+import * as callers from './receive/incoming-caller';
+import * as meetings from './receive/meeting-stance';
 import { handlePushMessage } from './receive/push-receiver';
 
 /** How long sending receipts for received messages may take before a warning is logged. */
 const RECEIPTS_MS = 8000;
 
-type MadeHere =
-  'bannerCalls' | 'callView' | 'choices' | 'fetchReadMarks' | 'onCall' | 'sessions' | 'syncBadge';
-
-type PushBridgePorts = Omit<
-  CallNeighbours & CallPushPorts & PushIntakePorts & MessageNotificationPorts & NotifyChoicesPorts,
-  MadeHere
-> & {
-  chats: ChatSource;
-  channel: Pick<typeof fcmChannel, 'onMessage'>;
-  messages: Pick<MessageCommands, 'settleReceipts'>;
-  relayService: Pick<typeof relayService, 'setRealtimeNeeded'>;
-  readViewSources(): CallViewSources;
-};
+interface PushBridgePorts
+  extends NotifyChoicesPorts,
+    Pick<PushIntakePorts, 'accounts' | 'convPrefs'>,
+    Pick<CallPushPorts, 'mayCall'> {
+  chats: ChatSource & MessageNotificationPorts['chats'];
+}
 
 /** Connects pushes, the relay and calls with the phone's notifications. */
 export function createPushBridge(ports: PushBridgePorts) {
-  const { appState, attention, accounts, chats, contacts, convPrefs } = ports;
-  const { identityContext, prefs } = ports;
-  const { calls, invites, meetings, callers, foreground, readViewSources } = ports;
-  const { messages, ledger, presenter, accountFacts, ownerOfDevice } = ports;
+  const { accounts, chats, contacts, convPrefs, mayCall } = ports;
+
+  const accountFacts = () => readAccountFacts({ get: kvGet });
+  async function ownerOfDevice(deviceHex: string) {
+    const db = getAccountDb();
+    return db ? peerDidBySenderDevice(db, deviceHex) : null;
+  }
 
   const callView = () => deriveLocalCallView(readViewSources(), serverTimeNow());
   const sessions = createChatSessions(chats);
-  const choices = createNotifyChoices({ identityContext, prefs, contacts });
+  const choices = createNotifyChoices(ports);
   const messageNotifications = createMessageNotifications({
     ...{ attention, chats, sessions, convPrefs, callers, choices, ledger, presenter },
-    hasPushService: ports.hasPushService,
+    hasPushService,
   });
   const { syncBadge, fetchReadMarks } = messageNotifications;
 
@@ -58,8 +69,7 @@ export function createPushBridge(ports: PushBridgePorts) {
   };
   const answers = createCallAnswers(neighbours);
   const pushes = createCallPushes(neighbours, {
-    ...{ messages, accountFacts, ownerOfDevice, contacts, sessions },
-    mayCall: ports.mayCall,
+    ...{ messages, accountFacts, ownerOfDevice, contacts, sessions, mayCall },
   });
   const { bindCallBannerFallback } = createCallBanners(neighbours, answers, pushes);
   const intake = createPushIntake({
@@ -84,7 +94,7 @@ export function createPushBridge(ports: PushBridgePorts) {
 
     /** Handles pushes that arrive while the app is in the foreground. */
     bindPushReceive(): void {
-      ports.channel.onMessage((data) => {
+      fcmChannel.onMessage((data) => {
         handlePushMessage(data, intake)
           .then(() => messages.settleReceipts(RECEIPTS_MS))
           .catch(logFailure('[push] 处理前台推送失败:'));
@@ -96,8 +106,8 @@ export function createPushBridge(ports: PushBridgePorts) {
      * and always if there is no push service, because nothing else would announce them.
      */
     bindRealtimePolicy(): void {
-      ports.relayService.setRealtimeNeeded(
-        () => !ports.hasPushService || appState.current === 'active' || isCallActive(callView()),
+      relayService.setRealtimeNeeded(
+        () => !hasPushService || appState.current === 'active' || isCallActive(callView()),
       );
     },
   };

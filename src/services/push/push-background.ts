@@ -1,29 +1,18 @@
-import { appState } from '@/platform/app-state';
-import { attention } from '@/platform/attention';
 import { incomingCallHints } from '@/services/call/signals/incoming-call-hints';
 import { wireSystemCallUi } from '@/services/call/system/system-call-wiring';
-import { messageRuntime } from '@/services/relay/message-runtime';
 import * as chats from '@/state/chats';
 import { findLoadedContact } from '@/state/contacts';
 import { identityContext } from '@/state/identity-context';
 import { loadCachedNotifyPrefs, subscribeNotifyPrefs } from '@/state/notify-prefs';
 import { createPushBackground } from './create-push-background';
-import { fcmChannel } from './fcm-channel';
-import * as start from './headless-start';
 import { registerNativeNotificationEvents } from './notify/notification-presses';
 import { shouldNotify } from './notify-rules';
 import { pushBridge } from './push-bridge';
 import { incomingCallerIdentity } from './receive/incoming-caller';
-import { handlePushMessage } from './receive/push-receiver';
 import { pushTitleName } from './receive/push-title-name';
 import { tokenRegistry } from './registration/token-registry';
 
-export const { startPushes } = createPushBackground({
-  channel: fcmChannel,
-  bridge: pushBridge,
-  messaging: messageRuntime,
-  ...{ chats, appState, attention, start, handlePushMessage, hearUser },
-});
+export const { startPushes } = createPushBackground({ chats, hearUser });
 
 function hearUser(answerCall: typeof pushBridge.handleCallNotificationAction): void {
   registerNativeNotificationEvents(answerCall);
