@@ -230,7 +230,7 @@ test('stored messages come page by page, with the strangers who sent them', asyn
       ...{ timestamp: now, serverTimestamp: now, messageType: MSG_TYPE.MESSAGE, bundle },
       ...{ helloParams: { ik }, ackMarks: [{ senderDeviceId, watermarkSeq: 7 }] },
     },
-    { seq: 2, messageType: MSG_TYPE.REACTION, helloParams: undefined, ackMarks: undefined },
+    { seq: 2, messageType: MSG_TYPE.REACTION, ackMarks: undefined },
   ]);
   expect(first.maxPullIndex).toEqual(
     encodeCursor(hlcEncode10({ l: now, c: 2 }), senderDeviceId, 2),

@@ -1,9 +1,13 @@
 import { CodedError, hasCode, logFailure } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { receivedInteger } from '@/lib/received-values';
-import type { HlcStamp } from '@/services/relay/addresses';
-import { receivedAuthor } from '@/services/wire/message-author';
-import { type Bundle, decodeBundle, type HelloParams } from '@/services/wire/relay-codec';
+import { envelopeFromMessage } from '@/services/relay/inbound/relay-envelope';
+import {
+  type Bundle,
+  decodeBundle,
+  type HelloParams,
+  type Message,
+} from '@/services/wire/relay-codec';
 import { checkListCost, inBackgroundLane, noteListPage } from './background-lane';
 import { b64ToBytes, bytesToB64 } from './bytes';
 import { parseMsgType } from './message-type-names';
@@ -226,33 +230,47 @@ export const readPulled = (messages: readonly StoredMessage[] = []) =>
   });
 
 /** Decodes a 1:1 message. Fails if it is damaged. */
-export function parsePulled(message: StoredMessage) {
-  const { messageId, hlc, helloParams, messageHash, ackMarks } = message;
+export function parsePulled(stored: StoredMessage) {
+  const { messageHash, ackMarks, ...message } = messageOf({ ...stored, messageContent: '' });
+  const bundle = bundleOf(stored.messageContent);
+  return { ...envelopeFromMessage(message), bundle, messageHash, ackMarks };
+}
+
+/**
+ * Reads the message that a store describes. Stores return neither the references to other messages
+ * nor the mention of all members. Fails if the message is damaged.
+ */
+export function messageOf(stored: StoredMessage): Message {
+  const { messageId, hlc, helloParams, messageHash, ackMarks } = stored;
   return {
-    ...receivedAuthor(bytesOf(message.sender), bytesOf(messageId?.senderDeviceId)),
-    receiver: bytesOf(message.receiver),
-    seq: numberOf(messageId?.senderSeq),
+    messageContent: bytesOf(stored.messageContent),
+    sender: bytesOf(stored.sender),
+    receiver: bytesOf(stored.receiver),
+    timestamp: numberOf(stored.timestamp),
+    serverTimestamp: numberOf(stored.serverTimestamp),
+    messageId: {
+      senderDeviceId: bytesOf(messageId?.senderDeviceId),
+      senderSeq: numberOf(messageId?.senderSeq),
+      groupId: bytesOf(messageId?.groupId),
+    },
     hlc: {
-      l: numberOf(hlc?.physicalTime),
-      c: numberOf(hlc?.logicalCounter),
-    } satisfies HlcStamp,
-    timestamp: numberOf(message.timestamp),
-    serverTimestamp: numberOf(message.serverTimestamp),
-    messageType: parseMsgType(message.messageType),
-    helloParams: helloParams && helloOf(helloParams),
-    messageHash: messageHash === undefined ? undefined : bytesOf(messageHash),
-    ackMarks: ackMarks?.length
-      ? ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
-          senderDeviceId: bytesOf(senderDeviceId),
-          watermarkSeq: numberOf(watermarkSeq),
-        }))
-      : undefined,
-    bundle: bundleOf(message.messageContent),
+      physicalTime: numberOf(hlc?.physicalTime),
+      logicalCounter: numberOf(hlc?.logicalCounter),
+    },
+    messageType: parseMsgType(stored.messageType),
+    ...(helloParams && { helloParams: helloOf(helloParams) }),
+    ...(messageHash !== undefined && { messageHash: bytesOf(messageHash) }),
+    ...(ackMarks?.length && {
+      ackMarks: ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
+        senderDeviceId: bytesOf(senderDeviceId),
+        watermarkSeq: numberOf(watermarkSeq),
+      })),
+    }),
   };
 }
 
 /** Reads a number from a store's answer. Fails if it is negative, too large or no integer. */
-export function numberOf(value: unknown = 0): number {
+function numberOf(value: unknown = 0): number {
   const number = receivedInteger(value);
   if (number === undefined) throw new CodedError('ERR_WIRE_FORMAT', 'a number out of range');
   return number;

@@ -4,9 +4,7 @@ import { groupAddr, type HlcStamp } from '@/services/relay/addresses';
 import { messageHash } from '@/services/relay/outbound-message';
 import type { RelayTransport } from '@/services/relay/relay-transport';
 import { groupTopic } from '@/services/relay/topics';
-import { b64ToBytes } from '@/services/store/bytes';
-import { parseMsgType } from '@/services/store/message-type-names';
-import { numberOf, type StoredMessage } from '@/services/store/stored-messages';
+import { messageOf, type StoredMessage } from '@/services/store/stored-messages';
 import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage, type Message, type MessageId } from '@/services/wire/relay-codec';
@@ -94,35 +92,5 @@ export function itemOf(
 export const isGroupReceiptType = (messageType: number | undefined): boolean =>
   messageKind(messageType).handler === 'receipts';
 
-/**
- * Reads a message from a store. Stores return neither the references to other messages nor the
- * mention of all members. Fails if the message is damaged.
- */
-export function wireToGroupMessage(stored: StoredMessage): Message {
-  const { messageId, hlc, ackMarks } = stored;
-  return {
-    messageContent: bytesOf(stored.messageContent),
-    sender: bytesOf(stored.sender),
-    receiver: bytesOf(stored.receiver),
-    timestamp: numberOf(stored.timestamp),
-    serverTimestamp: numberOf(stored.serverTimestamp),
-    messageId: {
-      senderDeviceId: bytesOf(messageId?.senderDeviceId),
-      senderSeq: numberOf(messageId?.senderSeq),
-      groupId: bytesOf(messageId?.groupId),
-    },
-    hlc: {
-      physicalTime: numberOf(hlc?.physicalTime),
-      logicalCounter: numberOf(hlc?.logicalCounter),
-    },
-    messageType: parseMsgType(stored.messageType),
-    ...(ackMarks?.length && {
-      ackMarks: ackMarks.map(({ senderDeviceId, watermarkSeq }) => ({
-        senderDeviceId: bytesOf(senderDeviceId),
-        watermarkSeq: numberOf(watermarkSeq),
-      })),
-    }),
-  };
-}
-
-const bytesOf = (text = ''): Uint8Array => b64ToBytes(text);
+/** Reads a group's message from a store. Fails if it is damaged. */
+export const wireToGroupMessage = (stored: StoredMessage): Message => messageOf(stored);
