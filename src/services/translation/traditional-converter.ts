@@ -3,6 +3,7 @@ import { messageOf } from '@/lib/errors';
 type Convert = (text: string) => string;
 
 let simplify: Convert | undefined;
+let converter: Promise<Convert> | undefined;
 
 /** Whether the text contains a character that only exists in traditional Chinese. */
 export async function isTraditional(text: string): Promise<boolean> {
@@ -15,19 +16,13 @@ export async function isTraditional(text: string): Promise<boolean> {
  * simplified. The large dictionary is loaded at the first use. If that fails, texts stay as they
  * are.
  */
-export function createTraditionalConverter(loadOpenCC: () => Promise<Convert>) {
-  let converter: Promise<Convert> | undefined;
-
-  return async function toTraditional(text: string): Promise<string> {
-    converter ??= loadOpenCC().catch((error) => {
+export async function toTraditional(text: string): Promise<string> {
+  converter ??= import('opencc-js/cn2t').then(
+    ({ Converter }) => Converter({ from: 'cn', to: 't' }),
+    (error) => {
       console.warn('[translate] OpenCC 加载失败,繁体译文保持简体:', messageOf(error));
       return (simplified) => simplified;
-    });
-    return (await converter)(text);
-  };
+    },
+  );
+  return (await converter)(text);
 }
-
-export const toTraditional = createTraditionalConverter(async () => {
-  const { Converter } = await import('opencc-js/cn2t');
-  return Converter({ from: 'cn', to: 't' });
-});

@@ -1,7 +1,6 @@
 import { CodedError, logFailure, messageOf } from '@/lib/errors';
 import { loadOnDeviceTranslator } from '@/platform/on-device-translation';
 import type { TranslateServiceKind } from './create-translate-preferences';
-import type { TranslationsOfMessage } from './create-translation-cache';
 import { identifyLanguage } from './language-identifier';
 import type { LanguageCode } from './language-names';
 import { canonLangFor, checkLangs, THIRDPARTY_LANGS } from './language-support';
@@ -11,6 +10,7 @@ import { remoteTranslate } from './remote-translator';
 import { enoughForeign, foreignLetters, hasLetters } from './script-classes';
 import { isTraditional, toTraditional } from './traditional-converter';
 import type { TranslationJob } from './translate-request';
+import type { TranslationsOfMessage } from './translation-cache';
 
 /**
  * If a text for "pralwen", the app's own translation server, has fewer characters, its language is
