@@ -5,17 +5,13 @@ import { createSnapshot } from '@/lib/snapshot';
 import { readAccountData } from '@/services/account/read-account-data';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { Contact } from './contact-types';
+import type { ContactDao } from './create-contact-dao';
 
-export interface ContactTable {
+export interface ContactTable extends ContactDao {
   openAccountDb(did: Did): Promise<AccountDb>;
   /** Null if that identity's database isn't open. Without a DID, returns whichever is open. */
   getAccountDb(did?: Did): AccountDb | null;
   accountDbDidHex(): DidHex | null;
-  /** The contacts that were added last come first. */
-  listContacts(db: AccountDb): Promise<Contact[]>;
-  getContactByDid(db: AccountDb, did: Did): Promise<Contact | null>;
-  upsertContact(db: AccountDb, contact: Contact): Promise<void>;
-  deleteContact(db: AccountDb, did: Did): Promise<void>;
 }
 
 export type ContactList = ReturnType<typeof createContactList>;

@@ -6,6 +6,7 @@ import { growingPause } from '@/lib/wait';
 import { pauseAfterFailure } from '@/services/runtime/watch-return';
 import { type ContactList, contactIndex } from './contact-list';
 import type { Contact, RemoteContact } from './contact-types';
+import type { Outbox } from './outbox';
 
 /**
  * The pauses before the list of blocked people is requested again. No messages and calls are
@@ -17,8 +18,7 @@ const LONGEST_RETRY_MS = 20_000;
 
 interface ReconcilePorts {
   pullBlocks(owner: Did): Promise<Did[]>;
-  sendUnsentChanges(owner: Did): Promise<void>;
-  withUnsentBlocks(owner: Did, blocked: readonly Did[]): Did[];
+  outboxOf(owner: Did): Outbox;
   /**
    * Grows with every change that the store has confirmed. A list of contacts or blocked people that
    * was requested before such a change is outdated.
@@ -88,7 +88,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     if (!list.isLoadedFor(did)) throw new Error('当前身份的本地联系人尚未加载');
 
     for (;;) {
-      await ports.sendUnsentChanges(did);
+      await ports.outboxOf(did).flush();
       const revision = ports.writeRevision();
       const pulled = await ports.pullBlocks(did);
       if (!list.isLoadedFor(did)) throw new Error('拉取屏蔽名单期间身份已切换');
@@ -96,7 +96,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       // so the list may be outdated and is loaded again.
       if (ports.writeRevision() !== revision) continue;
 
-      const blocked = ports.withUnsentBlocks(did, pulled);
+      const blocked = ports.outboxOf(did).withUnsentBlocks(pulled);
       reconcileRemoteBlocks(blocked);
       return blocked;
     }

@@ -9,14 +9,10 @@ import { type ContactTable, contactIndex, createContactList } from './contact-li
 import type { Contact, RelationEdge, RemoteContact } from './contact-types';
 import { type ContactWritePorts, createContactWrites } from './contact-writes';
 import { createContactsReconcile } from './contacts-reconcile';
-import { createOutbox, type Outbox, type UnsentChange } from './outbox';
+import { createOutbox, type Outbox, type OutboxPorts, type UnsentChange } from './outbox';
 import { remarkFrom } from './remark-text';
 
-interface Repository extends ContactTable {
-  kvGet(key: string): Promise<unknown>;
-  kvSet(key: string, value: unknown): Promise<void>;
-  kvRemove(key: string): Promise<void>;
-}
+type Repository = ContactTable & Omit<OutboxPorts, 'send'>;
 
 interface ContactServer extends IdentityPorts, ContactWritePorts {
   pullBlocks(owner?: Did): Promise<Did[]>;
@@ -43,9 +39,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     const outbox =
       outboxes.get(body) ??
       createOutbox(owner, {
-        kvGet: repository.kvGet,
-        kvSet: repository.kvSet,
-        kvRemove: repository.kvRemove,
+        ...repository,
         send: (change) => send(owner, change).then(onConfirmed),
       });
     outboxes.set(body, outbox);
@@ -91,8 +85,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
   const writes = createContactWrites(list, server, { outboxOf, onConfirmed });
   const reconcile = createContactsReconcile(list, {
     pullBlocks: server.pullBlocks,
-    sendUnsentChanges: (owner) => outboxOf(owner).flush(),
-    withUnsentBlocks: (owner, blocked) => outboxOf(owner).withUnsentBlocks(blocked),
+    outboxOf,
     writeRevision: () => writeRevision,
     nameNewContacts: identities.nameNewContacts,
   });

@@ -18,6 +18,8 @@ interface ContactRow {
   remark_at: number | null;
 }
 
+export type ContactDao = ReturnType<typeof createContactDao>;
+
 interface ContactDaoPorts {
   dbWrite<T>(task: () => Promise<T>): Promise<T>;
   serverTimeNow(): number;

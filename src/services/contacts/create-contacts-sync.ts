@@ -5,6 +5,8 @@ import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import type { PrivacyPrefs } from '@/services/account/privacy-requests';
 import { openContactRemark } from '@/services/crypto/social-crypto';
+import type * as ContactStore from '@/state/contacts';
+import type * as PrivacyStore from '@/state/privacy-prefs';
 import type { RelationEdge, RemoteContact } from './contact-types';
 
 /**
@@ -18,32 +20,23 @@ const REST_MS = 10_000;
  */
 const SHARED_MS = 1000;
 
-interface ContactsSyncPorts {
-  contactsReady(): Promise<void>;
-  contactsLoadedFor(did: Did): boolean;
-  /**
-   * Grows with every change that the store has confirmed. A list that was requested before is then
-   * outdated.
-   */
-  getContactWriteRevision(): number;
-  sendUnsentChanges(did: Did): Promise<void>;
-  withUnsentChanges(
-    did: Did,
-    contacts: readonly RemoteContact[],
-    blocked: readonly Did[],
-  ): { contacts: RemoteContact[]; blocked: Did[] };
-  /**
-   * Replaces this device's lists of contacts and blocked people with the server's. Returns how many
-   * contacts were removed.
-   */
-  reconcileRemoteSocial(contacts: readonly RemoteContact[], blocked: readonly Did[]): number;
+interface ContactsSyncPorts
+  extends Pick<
+      typeof ContactStore,
+      | 'contactsReady'
+      | 'contactsLoadedFor'
+      | 'getContactWriteRevision'
+      | 'sendUnsentChanges'
+      | 'withUnsentChanges'
+      | 'reconcileRemoteSocial'
+    >,
+    Pick<
+      typeof PrivacyStore,
+      'hydratePrivacyPrefs' | 'refreshPrivacyPrefs' | 'privacyPrefsLoadedFor'
+    > {
   pullContacts(did: Did): Promise<{ edges: readonly RelationEdge[] }>;
   pullBlocks(did: Did): Promise<Did[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
-  /** Loads the identity's privacy settings. Never rejects. */
-  hydratePrivacyPrefs(did: Did): Promise<void>;
-  refreshPrivacyPrefs(did: Did): Promise<void>;
-  privacyPrefsLoadedFor(did: Did): boolean;
   privacyPrefsOf(did: Did): Pick<PrivacyPrefs, 'whoCanMsg' | 'whoCanCall'>;
 }
 

@@ -21,7 +21,7 @@ export interface UnsentChange {
 
 const CHANGES = ['add', 'remark', 'block', 'unblock'] as const;
 
-interface OutboxPorts {
+export interface OutboxPorts {
   kvGet(key: string): Promise<unknown>;
   kvSet(key: string, value: unknown): Promise<void>;
   kvRemove(key: string): Promise<void>;
