@@ -73,7 +73,7 @@ function setUp(...ids: string[]) {
     privacy: {
       verifyPrivacyMembership: vi.fn(),
       restorePrivacyKeys: vi.fn(async () => 'member' as const),
-      refreshPrivacyGroupState: vi.fn(nothing),
+      refreshPrivacyGroupState: vi.fn(async () => false),
       restoreMyPrivacyGroups: vi.fn(listMyPrivacyGroups),
     },
     loadDeviceSession: vi.fn(async () => ({ did: ME }) as never),

@@ -3,8 +3,10 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createFreshRuns } from '@/lib/fresh-runs';
 import { inParallel } from '@/lib/in-parallel';
+import type { restoreContactsFromStore } from '@/services/contacts/contacts-sync';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { deviceSince } from '@/services/groups/device-store/group-visible-from';
+import type * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
 import type {
   GroupIndexEntry,
   MyGroupIndexEntry,
@@ -12,6 +14,8 @@ import type {
 } from '@/services/groups/requests/group-types';
 import { listMyGroups } from '@/services/groups/requests/my-group-requests';
 import { listMyPrivacyGroups } from '@/services/groups/requests/my-privacy-group-requests';
+import type { relayService } from '@/services/relay/relay-service';
+import type * as Chats from '@/state/chats';
 import { createGhostSweep } from './ghost-sweep';
 import {
   createGroupIndexReconcile,
@@ -21,21 +25,11 @@ import {
 } from './group-index-reconcile';
 
 interface SocialRestorePorts extends GroupIndexPorts {
-  chats: GroupIndexPorts['chats'] & {
-    /** Resolves to whether the identity's chats and groups are in memory. */
-    waitForLocalAccountData(did: Did): Promise<boolean>;
-  };
-  relay: GroupIndexPorts['relay'] & { pullGroupNow(groupId: string): Promise<void> };
-  privacy: GroupIndexPorts['privacy'] & {
-    /** Returns the identity's list of private groups, or null if the key for it is missing. */
-    restoreMyPrivacyGroups(did: Did): Promise<PrivacyIndexEntry[] | null>;
-  };
+  chats: GroupIndexPorts['chats'] & Pick<typeof Chats, 'waitForLocalAccountData'>;
+  relay: GroupIndexPorts['relay'] & Pick<typeof relayService, 'pullGroupNow'>;
+  privacy: GroupIndexPorts['privacy'] & Pick<typeof privacyGroups, 'restoreMyPrivacyGroups'>;
   loadDeviceSession(): Promise<DeviceSession | null>;
-  restoreContactsFromStore(
-    did: Did,
-    blocked: Promise<readonly Did[]> | undefined,
-    isStillCurrent: () => Promise<boolean>,
-  ): Promise<void>;
+  restoreContactsFromStore: typeof restoreContactsFromStore;
   hydrateMyProfileFromServer(did: Did): Promise<unknown>;
   hydratePrivacyPrefs(did: Did): Promise<unknown>;
 }

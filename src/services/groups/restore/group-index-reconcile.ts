@@ -5,22 +5,23 @@ import { logFailure, nothingIfDamaged } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
-import type { Conversation } from '@/services/chat/chat-records';
 import {
   deviceSince,
   setGroupVisibleFrom,
 } from '@/services/groups/device-store/group-visible-from';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
+import type * as normalGroups from '@/services/groups/normal/normal-group-service';
 import { noteUnaskedGroup } from '@/services/groups/normal/unasked-groups';
+import type * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
 import { cachedGroupMembers } from '@/services/groups/requests/group-roster';
 import type {
   GroupIndexEntry,
   GroupRole,
-  MembershipVerdict,
   PendingIndexRecord,
-  PrivacyIndexEntry,
 } from '@/services/groups/requests/group-types';
 import { deleteMyGroupRef } from '@/services/groups/requests/my-group-requests';
+import type { relayService } from '@/services/relay/relay-service';
+import type * as Chats from '@/state/chats';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 
 /** How many groups are looked up at the same time. */
@@ -44,28 +45,21 @@ export interface RestoreTask {
   isCurrent(): Promise<boolean>;
 }
 
-export interface GroupIndexPorts {
+export interface GroupIndexPorts extends Pick<typeof normalGroups, 'refreshGroupState'> {
   groups: Pick<GroupsStore, 'getMyGroup' | 'upsertMyGroup'>;
-  chats: {
-    addGroupConversation(groupId: string, name: string, kind?: 'group' | 'privacy'): string;
-    getConversations(): readonly Conversation[];
-    /** Shows the conversation in the list again if the user has hidden or deleted it. */
-    reviveConv(conversation: string): void;
-    appendSystemMessage(conversation: string, text: string, time: number): void;
-    /** Returns whether there was an empty conversation. */
-    removeGroupConversationIfEmpty(groupId: string): Promise<boolean>;
-  };
-  relay: {
-    refreshGroupSubs(): void;
-    recoverRestoredGroupKeys(groupIds: readonly string[]): void;
-  };
-  refreshGroupState(groupId: string, did: Did): Promise<MembershipVerdict>;
-  privacy: {
-    verifyPrivacyMembership(groupId: string, signPub: string): Promise<MembershipVerdict>;
-    /** Returns the user's role in the group, or undefined if its keys can't be restored. */
-    restorePrivacyKeys(did: Did, entry: PrivacyIndexEntry): Promise<GroupRole | undefined>;
-    refreshPrivacyGroupState(groupId: string): Promise<unknown>;
-  };
+  chats: Pick<
+    typeof Chats,
+    | 'addGroupConversation'
+    | 'appendSystemMessage'
+    | 'getConversations'
+    | 'removeGroupConversationIfEmpty'
+    | 'reviveConv'
+  >;
+  relay: Pick<typeof relayService, 'recoverRestoredGroupKeys' | 'refreshGroupSubs'>;
+  privacy: Pick<
+    typeof privacyGroups,
+    'refreshPrivacyGroupState' | 'restorePrivacyKeys' | 'verifyPrivacyMembership'
+  >;
 }
 
 /**

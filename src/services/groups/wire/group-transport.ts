@@ -49,15 +49,6 @@ type AccountKeyOf = (did: Did) => Promise<string | null | undefined>;
 
 export type NormalGroupItem = Extract<GroupMessageItem, { senderDid: Did }>;
 
-/** A receipt whose signature has been checked. */
-export interface NormalGroupReceipt {
-  groupId: string;
-  senderDid: Did;
-  deviceHex: string;
-  seq: number;
-  marks: ReceiptMark[];
-}
-
 /**
  * Encrypts a message and sends it to the group. Returns the epoch of the key that it was encrypted
  * with.
@@ -172,10 +163,7 @@ export async function publishGroupReadReceipt(
  * Reads a receipt and checks its signature. Null if the sender didn't sign it. Fails if the
  * sender's key can't be fetched.
  */
-export async function parseGroupReceipt(
-  message: Message,
-  accountKeyOf: AccountKeyOf,
-): Promise<NormalGroupReceipt | null> {
+export async function parseGroupReceipt(message: Message, accountKeyOf: AccountKeyOf) {
   const bundle = readBundle(message);
   if (!bundle) return null;
   const sender = senderOf(message);

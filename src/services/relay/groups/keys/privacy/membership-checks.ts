@@ -5,10 +5,10 @@ import type { DeviceSession } from '@/services/e2ee/device-record';
 import { currentGroupKey, getGroupKey } from '@/services/groups/keys/group-keyring';
 import { keysToTry } from '@/services/groups/keys/unconfirmed-keys';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
-import type { MemberStatus } from '@/services/groups/requests/group-types';
 import { knownEpoch } from '@/services/groups/requests/known-epochs';
 import { checkPrivacyMember } from '@/services/groups/requests/privacy-group-requests';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
+import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { asMember, type PrivacyMember, type Step } from './as-member';
 import type { PrivacyKeyRequests } from './key-requests';
@@ -21,21 +21,15 @@ import type { KeyUpkeep } from './key-upkeep';
  */
 const PAUSE_MS = 20_000;
 
+type Standing = Awaited<ReturnType<typeof checkPrivacyMember>>;
+
 interface MembershipChecksPorts
-  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'privacyGroups'> {
+  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'privacyGroups'>,
+    Pick<GroupMessageDoors, 'readToEnd' | 'refreshGroupSubs'> {
   recoveries: KeyRecoveries;
   requests: PrivacyKeyRequests;
   sealing: Pick<KeySealing, 'forgetPublished'>;
   upkeep: Pick<KeyUpkeep, 'lookAgain'>;
-  readToEnd(groupId: string): Promise<void>;
-  refreshGroupSubs(): void;
-}
-
-interface Standing {
-  exists: boolean;
-  status: MemberStatus;
-  /** The group's newest epoch. 0 if the store doesn't know the group. */
-  keyEpoch: number;
 }
 
 /**
