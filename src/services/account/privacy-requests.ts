@@ -42,17 +42,6 @@ const WIRE_SCOPES = {
   allowlist: 'PRIVACY_SCOPE_ALLOWLIST',
 } as const;
 
-interface WirePrefs {
-  whoCanMsg?: string;
-  whoCanSee?: string;
-  whoCanCall?: string;
-  msgAllowlist?: string[];
-  seeAllowlist?: string[];
-  callAllowlist?: string[];
-  hideReadReceipt?: boolean;
-  version?: string;
-}
-
 export async function getPrivacyPrefs(
   owner?: Did,
 ): Promise<{ prefs: PrivacyPrefs; found: boolean }> {
@@ -81,22 +70,25 @@ export async function putPrivacyPrefs(
     await resolveStoreForDid(session.did),
     '/v1/privacy/put',
     {
-      prefs: {
-        ownerDid: wireDid(session.did),
-        whoCanMsg: WIRE_SCOPES[prefs.whoCanMsg],
-        whoCanSee: WIRE_SCOPES[prefs.whoCanSee],
-        whoCanCall: WIRE_SCOPES[prefs.whoCanCall],
-        msgAllowlist: prefs.msgAllowlist.map(wireDid),
-        seeAllowlist: prefs.seeAllowlist.map(wireDid),
-        callAllowlist: prefs.callAllowlist.map(wireDid),
-        hideReadReceipt: prefs.hideReadReceipt,
-        version: `${prefs.version}`,
-      },
+      prefs: { ownerDid: wireDid(session.did), ...toWire(prefs) },
       ...proofOf(session, 'quenda:privacy-put:v1', did16(session.did), u64BE(prefs.version)),
     },
   );
   return { version: receivedVersion(version) || prefs.version };
 }
+
+const toWire = (prefs: PrivacyPrefs) => ({
+  whoCanMsg: WIRE_SCOPES[prefs.whoCanMsg],
+  whoCanSee: WIRE_SCOPES[prefs.whoCanSee],
+  whoCanCall: WIRE_SCOPES[prefs.whoCanCall],
+  msgAllowlist: prefs.msgAllowlist.map(wireDid),
+  seeAllowlist: prefs.seeAllowlist.map(wireDid),
+  callAllowlist: prefs.callAllowlist.map(wireDid),
+  hideReadReceipt: prefs.hideReadReceipt,
+  version: `${prefs.version}`,
+});
+
+type WirePrefs = Partial<ReturnType<typeof toWire>>;
 
 const prefsFrom = (prefs: WirePrefs): PrivacyPrefs => ({
   whoCanMsg: scopeFrom(prefs.whoCanMsg),

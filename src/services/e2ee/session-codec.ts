@@ -1,21 +1,8 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { RatchetSession } from '@/services/crypto';
 
-/** A session as it is stored. Its keys are in hexadecimal. */
-export interface StoredSession {
-  dhs: { secretKey: string; publicKey: string };
-  dhr: string | null;
-  rk: string;
-  cks: string | null;
-  ckr: string | null;
-  ns: number;
-  nr: number;
-  pn: number;
-  skipped: [id: string, messageKey: string][];
-  highestSeq?: number;
-}
-
-export const serializeSession = (session: RatchetSession): StoredSession => ({
+/** Returns a session as it is stored. Its keys are in hexadecimal. */
+export const serializeSession = (session: RatchetSession) => ({
   dhs: {
     secretKey: bytesToHex(session.dhs.secretKey),
     publicKey: bytesToHex(session.dhs.publicKey),
@@ -27,9 +14,11 @@ export const serializeSession = (session: RatchetSession): StoredSession => ({
   ns: session.ns,
   nr: session.nr,
   pn: session.pn,
-  skipped: Array.from(session.skipped, ([id, messageKey]) => [id, bytesToHex(messageKey)]),
+  skipped: Array.from(session.skipped, ([id, messageKey]) => [id, bytesToHex(messageKey)] as const),
   ...(session.highestSeq !== undefined && { highestSeq: session.highestSeq }),
 });
+
+export type StoredSession = ReturnType<typeof serializeSession>;
 
 export const deserializeSession = (stored: StoredSession): RatchetSession => ({
   dhs: {

@@ -6,30 +6,10 @@ import type { ProveInput } from './zk-material';
 /** The timeout is long because creating a proof can take the server several minutes. */
 const TIMEOUT_MS = 180_000;
 
-/** The public part of a proof. Large numbers are decimal texts. */
-interface PublicSignals {
-  did: string;
-  /** The identity's DID is derived from this value. */
-  accountSeed: string;
-  nonce: string;
-  audHash: string;
-  issHash: string;
-  pubkeyHash: string;
-  ephPkHi: string;
-  ephPkLo: string;
-  maxEpoch: number;
-}
-
-export interface ProverResult {
-  proof: { piA: unknown[]; piB: unknown[]; piC: unknown[]; protocol: string; curve: string };
-  publicSignals: PublicSignals;
-}
-
-export interface WalletProverResult {
-  /** The proof in the form that the store expects. This app only passes it on. */
-  proof: string;
-  publicSignals: Omit<PublicSignals, 'audHash' | 'issHash' | 'pubkeyHash'>;
-}
+/** The proof of a sign-in with Google or Apple. Large numbers are decimal texts. */
+export type ProverResult = Awaited<ReturnType<typeof prove.prove>>;
+/** The `proof` has the form that the store expects. This app only passes it on. */
+export type WalletProverResult = Awaited<ReturnType<typeof prove.proveWallet>>;
 
 /** The public part of a proof, as the prover sends it. Any field may be missing. */
 interface Signals {
@@ -56,7 +36,7 @@ interface Proof {
  * with Google, Apple or the wallet.
  */
 export const prove = {
-  async prove({ jwt, kind, ...material }: ProveInput): Promise<ProverResult> {
+  async prove({ jwt, kind, ...material }: ProveInput) {
     const body = { jwt, ...wireMaterial(material), kind };
     const { proof, signals } = await ask<Proof>('/v0/prove', body);
     return {
@@ -83,7 +63,7 @@ export const prove = {
   async proveWallet({
     signature,
     ...material
-  }: Omit<ProveInput, 'jwt' | 'kind'> & { signature: string }): Promise<WalletProverResult> {
+  }: Omit<ProveInput, 'jwt' | 'kind'> & { signature: string }) {
     const body = { signature, ...wireMaterial(material), kind: 'wallet' };
     const { proof, signals } = await ask<string>('/v0/prove-wallet', body);
     return { proof: proof ?? '', publicSignals: sharedSignals(signals) };
@@ -107,6 +87,7 @@ const wireMaterial = ({ ephPk, maxEpoch, randomness, salt }: Omit<ProveInput, 'j
 
 const sharedSignals = (signals: Signals) => ({
   did: signals.did ?? '',
+  /** The identity's DID is derived from this value. */
   accountSeed: signals.account_seed ?? '',
   nonce: signals.nonce ?? '',
   ephPkHi: signals.eph_pk_hi ?? '',

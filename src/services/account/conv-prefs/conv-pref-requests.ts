@@ -47,12 +47,6 @@ export interface ConvPref {
   encryptedGroupDescription?: string;
 }
 
-type WireConvPref = Partial<
-  Record<'pinned' | 'muted' | 'hidden' | 'deleted', boolean> &
-    Record<'sessionAddr' | 'encryptedGroupDescription' | WireNumber, string>
->;
-type WireNumber = 'pinnedAt' | 'muteUntil' | 'readWm' | 'version' | 'updatedAt' | 'ownerSeq';
-
 export function addr32(sessionId: string): Uint8Array {
   const hex = sessionId.trim().toLowerCase();
   if (!/^[0-9a-f]{64}$/.test(hex)) {
@@ -61,7 +55,7 @@ export function addr32(sessionId: string): Uint8Array {
   return hexToBytes(hex);
 }
 
-export const toWire = (pref: ConvPref): WireConvPref => ({
+export const toWire = (pref: ConvPref) => ({
   ...(pref.encryptedGroupDescription !== undefined && {
     encryptedGroupDescription: pref.encryptedGroupDescription,
   }),
@@ -76,6 +70,8 @@ export const toWire = (pref: ConvPref): WireConvPref => ({
   version: `${pref.version}`,
   updatedAt: `${pref.updatedAt}`,
 });
+
+type WireConvPref = Partial<ReturnType<typeof toWire> & { ownerSeq: string }>;
 
 export const fromWire = (pref: WireConvPref): ConvPref => ({
   ...(pref.encryptedGroupDescription !== undefined && {

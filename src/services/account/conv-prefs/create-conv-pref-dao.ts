@@ -3,44 +3,31 @@ import type { SqlValue } from '@/platform/database';
 import { storedReadMark } from '@/services/chat/display-time';
 import { receivedVersion } from '@/services/store/received-version';
 import type { AccountDb } from '@/state/db/create-account-db';
-import type { ConversationPref } from './conv-pref-model';
+import { type ConversationPref, defaultPref } from './conv-pref-model';
 
 /** The name of the database row that stores how far the settings were loaded from the store. */
 export const CONV_PREF_SCOPE = 'conv_pref';
 
-interface PrefRow {
-  session_id: string;
-  pinned: number;
-  pinned_at: number | null;
-  muted: number;
-  mute_until: number | null;
-  read_watermark: number;
-  version: number;
-  updated_at: number;
-  hidden: number;
-  deleted: number;
-  draft_text: string | null;
-  draft_mentions: string | null;
-  draft_reply_to: string | null;
-  draft_updated_at: number | null;
-}
+/** The names of the table's columns, with the values for one conversation. */
+const toRow = ({ draft, ...pref }: ConversationPref) => ({
+  session_id: pref.sessionId,
+  pinned: Number(pref.pinned),
+  pinned_at: pref.pinnedAt ?? null,
+  muted: Number(pref.muted),
+  mute_until: pref.muteUntil ?? null,
+  read_watermark: pref.readWatermark,
+  version: pref.version,
+  updated_at: pref.updatedAt,
+  hidden: Number(pref.hidden),
+  deleted: Number(pref.deleted),
+  draft_text: draft?.text ?? null,
+  draft_mentions: draft?.mentions?.length ? JSON.stringify(draft.mentions) : null,
+  draft_reply_to: draft?.replyToMessageId ?? null,
+  draft_updated_at: draft?.updatedAt ?? null,
+});
 
-const COLUMNS: readonly (keyof PrefRow)[] = [
-  'session_id',
-  'pinned',
-  'pinned_at',
-  'muted',
-  'mute_until',
-  'read_watermark',
-  'version',
-  'updated_at',
-  'hidden',
-  'deleted',
-  'draft_text',
-  'draft_mentions',
-  'draft_reply_to',
-  'draft_updated_at',
-];
+type PrefRow = ReturnType<typeof toRow>;
+const COLUMNS = Object.keys(toRow(defaultPref(''))) as (keyof PrefRow)[];
 
 const SELECT = `SELECT ${COLUMNS.join(', ')} FROM conv_pref;`;
 const UPSERT = `INSERT INTO conv_pref (${COLUMNS.join(', ')})
@@ -97,23 +84,6 @@ const fromRow = (row: PrefRow): ConversationPref => ({
           replyToMessageId: row.draft_reply_to ?? undefined,
           updatedAt: row.draft_updated_at ?? 0,
         },
-});
-
-const toRow = ({ draft, ...pref }: ConversationPref): PrefRow => ({
-  session_id: pref.sessionId,
-  pinned: Number(pref.pinned),
-  pinned_at: pref.pinnedAt ?? null,
-  muted: Number(pref.muted),
-  mute_until: pref.muteUntil ?? null,
-  read_watermark: pref.readWatermark,
-  version: pref.version,
-  updated_at: pref.updatedAt,
-  hidden: Number(pref.hidden),
-  deleted: Number(pref.deleted),
-  draft_text: draft?.text ?? null,
-  draft_mentions: draft?.mentions?.length ? JSON.stringify(draft.mentions) : null,
-  draft_reply_to: draft?.replyToMessageId ?? null,
-  draft_updated_at: draft?.updatedAt ?? null,
 });
 
 function parseMentions(text: string | null): string[] | undefined {

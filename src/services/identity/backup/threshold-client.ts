@@ -63,20 +63,6 @@ export interface WalletSigner {
   signChallenge: SignChallenge;
 }
 
-/**
- * Proves to the threshold nodes that the user controls the crypto wallet with which they sign in.
- * All texts are base64.
- */
-export interface Web3Gate {
-  address: string;
-  challenge: string;
-  sig_wallet: string;
-  eph_pk: string;
-  max_epoch: number;
-  randomness: string;
-  sig_eph: string;
-}
-
 export interface OidcGateInput {
   idToken: string;
   kind: OidcKind;
@@ -89,15 +75,6 @@ export interface OidcGateInput {
   randomness: Uint8Array;
 }
 
-/** Proves to the threshold nodes that the user has just signed in with Google or Apple. */
-export interface OidcGate {
-  id_token: string;
-  eph_pk: string;
-  max_epoch: number;
-  randomness: string;
-  sig_eph: string;
-}
-
 /**
  * Asks the user to sign a challenge with the wallet, which proves to the nodes that it is theirs.
  * The nodes encrypt their answers for the returned key.
@@ -105,7 +82,7 @@ export interface OidcGate {
 export async function buildWeb3Gate(
   { address, signChallenge }: WalletSigner,
   purpose: GatePurpose,
-): Promise<{ eph: KeyPair; gate: Web3Gate }> {
+) {
   const eph = generateEphemeralKey();
   const randomness = randomBytes(RANDOMNESS_LENGTH);
   const digest = thresholdWalletChallenge(eph, WALLET_GATE_EPOCH, randomness);
@@ -126,6 +103,12 @@ export async function buildWeb3Gate(
 }
 
 /**
+ * Proves to the threshold nodes that the user controls the crypto wallet with which they sign in.
+ * All texts are base64.
+ */
+export type Web3Gate = Awaited<ReturnType<typeof buildWeb3Gate>>['gate'];
+
+/**
  * Changes the last byte of a signature. Some wallets use 27 or 28 there, but the nodes accept only
  * 0 and 1.
  */
@@ -136,15 +119,7 @@ function normalizeRecoveryV(signature: Uint8Array): Uint8Array {
     : signature;
 }
 
-export function buildOidcGate({
-  idToken,
-  kind,
-  sub,
-  aud,
-  iss,
-  eph,
-  ...rest
-}: OidcGateInput): OidcGate {
+export function buildOidcGate({ idToken, kind, sub, aud, iss, eph, ...rest }: OidcGateInput) {
   return {
     id_token: idToken,
     eph_pk: bytesToB64(eph.publicKey),
@@ -153,6 +128,9 @@ export function buildOidcGate({
     sig_eph: bytesToB64(thresholdEphSig(eph, thresholdIndexOidc(kind, sub, aud, iss))),
   };
 }
+
+/** Proves to the threshold nodes that the user has just signed in with Google or Apple. */
+export type OidcGate = ReturnType<typeof buildOidcGate>;
 
 interface Posting {
   nodes: readonly ThresholdNode[];
