@@ -13,7 +13,7 @@ import { assembleChatStore } from '@/services/chat/device-store/chat-assembly';
 import { createChatRegistry } from '@/services/chat/device-store/chat-registry';
 import { createLoadBackTo } from '@/services/chat/device-store/load-back-to';
 import { createLocateTarget } from '@/services/chat/device-store/locate-target';
-import { storedMessages } from '@/services/chat/messages/older-messages';
+import { findStored } from '@/services/chat/messages/older-messages';
 import { createAccountLifecycle } from './account-lifecycle';
 import * as accounts from './accounts';
 import * as contacts from './contacts';
@@ -128,13 +128,10 @@ export const {
 } = messages;
 
 /** Finds a message, even if it isn't in memory. Null if this phone doesn't have it. */
-export const findStoredMessage = async (
+export const findStoredMessage = (
   conversationId: string,
   id: MessageRowId,
-): Promise<ChatMessage | null> => {
-  const owner = accountDid();
-  return owner ? storedMessages.find(owner, conversationId, id) : null;
-};
+): Promise<ChatMessage | null> => findStored(accountDid(), conversationId, id);
 
 export const loadBackTo = createLoadBackTo(state, (...page) => messages.loadOlderMessages(...page));
 

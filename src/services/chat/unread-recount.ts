@@ -2,20 +2,19 @@ import type { MessageState } from '@/core/message-state';
 import { logFailure } from '@/lib/errors';
 import { conversationById } from '@/services/chat/messages/in-memory';
 import type { AccountDb } from '@/state/db/create-account-db';
-import type { ChatDao } from './chat-dao';
+import { countUnreadBefore, unreadMentionsBefore } from './chat-dao';
 import { orderOf } from './message-order';
 import { mayHideUnread, withUnread } from './unread';
-
-interface UnreadRecountPorts extends Pick<ChatDao, 'countUnreadBefore' | 'unreadMentionsBefore'> {
-  /** The identity's database, or null while it can't be used. */
-  persistable(): AccountDb | null;
-}
 
 /**
  * Keeps the number of unread messages correct. Those in memory are counted there, and older ones by
  * the database.
  */
-export function createUnreadRecount(state: MessageState, ports: UnreadRecountPorts) {
+export function createUnreadRecount(
+  state: MessageState,
+  /** Returns the identity's database, or null while it can't be used. */
+  persistable: () => AccountDb | null,
+) {
   /**
    * What the last count of each conversation was based on: its oldest message in memory and the
    * read position.
@@ -23,7 +22,7 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
   const counted = new Map<string, string>();
 
   async function recount(id: string): Promise<void> {
-    const db = ports.persistable();
+    const db = persistable();
     const conversation = conversationById(state, id);
     const oldest = conversation?.messages[0];
     if (!db || !oldest || !mayHideUnread(conversation)) return;
@@ -33,9 +32,9 @@ export function createUnreadRecount(state: MessageState, ports: UnreadRecountPor
     if (counted.get(id) === subject) return;
     counted.set(id, subject);
     const place = [db, id, orderOf(oldest), lastReadTs] as const;
-    const unreadBefore = await ports.countUnreadBefore(...place);
+    const unreadBefore = await countUnreadBefore(...place);
     const isGroup = !conversation.did && unreadBefore > 0;
-    const mentionsBefore = isGroup ? await ports.unreadMentionsBefore(...place) : [];
+    const mentionsBefore = isGroup ? await unreadMentionsBefore(...place) : [];
     const current = conversationById(state, id);
     // If the messages or the read position have changed in the meantime, another count is running
     // or will follow.

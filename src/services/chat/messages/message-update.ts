@@ -2,22 +2,17 @@ import type { MessageState } from '@/core/message-state';
 import { logFailure } from '@/lib/errors';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import { conversationById, messageById, replaceMessage } from './in-memory';
-import { changeStoredInTurn, type StoredMessages, storedMessages } from './older-messages';
+import { changeStoredInTurn, findStored } from './older-messages';
 
 /** Returns the changed message, or null to leave it as it is. */
 type Change = (message: ChatMessage, conversation: Conversation) => ChatMessage | null;
 
 export interface MessageChangePorts {
   writeMessage(conversationId: string, message: ChatMessage): void;
-  /** Reads messages that aren't in memory. */
-  stored?: StoredMessages;
 }
 
 /** Changes a message at once if it is in memory, and otherwise in the database only. */
-export function createMessageChanges(
-  state: MessageState,
-  { writeMessage, stored = storedMessages }: MessageChangePorts,
-) {
+export function createMessageChanges(state: MessageState, { writeMessage }: MessageChangePorts) {
   /**
    * Changes a message in memory and writes it. Returns whether it changed, or null if it isn't in
    * memory.
@@ -35,8 +30,7 @@ export function createMessageChanges(
   }
 
   async function changeStored(conversationId: string, id: MessageRowId, change: Change) {
-    const owner = state.ownerDid;
-    const message = owner && (await stored.find(owner, conversationId, id));
+    const message = await findStored(state.ownerDid, conversationId, id);
     const conversation = conversationById(state, conversationId);
     if (!conversation || !message) return;
     // The message may be in memory by now, if the user has scrolled back to it.

@@ -5,41 +5,39 @@ import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/ch
 import { type MessageRow, messageOfRow } from '@/services/chat/tables/message-row';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
-/** Reads messages that aren't in memory, which holds only the newest ones. */
-export interface StoredMessages {
-  /**
-   * Finds the message that others know by this id. On this device its id may be longer: see
-   * `answersTo`.
-   */
-  find(owner: Did, conversationId: string, id: MessageRowId): Promise<ChatMessage | null>;
-  /** Returns the page before this message. */
-  before(
-    owner: Did,
-    conversationId: string,
-    message: ChatMessage,
-  ): Promise<Pick<Conversation, 'messages' | 'hasMore'>>;
+// Reads messages that aren't in memory, which holds only the newest ones.
+
+/**
+ * Finds the message that others know by this id. On this device its id may be longer: see
+ * `answersTo`.
+ */
+export async function findStored(
+  owner: Did | null,
+  conversationId: string,
+  id: MessageRowId,
+): Promise<ChatMessage | null> {
+  const db = owner && getAccountDb(owner);
+  if (!db) return null;
+  // If two messages have the same id, this device adds "~" and hex digits to one of them, so the
+  // query also finds ids up to "~g". The plus before `conv_id` keeps SQLite from using that
+  // column's index, with which it would read the whole conversation.
+  const sql = `SELECT * FROM message
+               WHERE (id = ? OR (id > ? AND id < ?)) AND +conv_id = ? ORDER BY id`;
+  const names = [id, `${id}~`, `${id}~g`];
+  const row = await dbWrite(() => db.getFirstAsync<MessageRow>(sql, [...names, conversationId]));
+  return row && messageOfRow(row);
 }
 
-export const storedMessages: StoredMessages = {
-  async find(owner, conversationId, id) {
-    const db = getAccountDb(owner);
-    if (!db) return null;
-    // If two messages have the same id, this device adds "~" and hex digits to one of them, so the
-    // query also finds ids up to "~g". The plus before `conv_id` keeps SQLite from using that
-    // column's index, with which it would read the whole conversation.
-    const sql = `SELECT * FROM message
-                 WHERE (id = ? OR (id > ? AND id < ?)) AND +conv_id = ? ORDER BY id`;
-    const names = [id, `${id}~`, `${id}~g`];
-    const row = await dbWrite(() => db.getFirstAsync<MessageRow>(sql, [...names, conversationId]));
-    return row && messageOfRow(row);
-  },
-
-  async before(owner, conversationId, message) {
-    const db = getAccountDb(owner);
-    if (!db) return { messages: [], hasMore: false };
-    return loadOlderMessages(db, conversationId, cursorOf(message));
-  },
-};
+/** Returns the page before this message. */
+export async function pageBefore(
+  owner: Did,
+  conversationId: string,
+  message: ChatMessage,
+): Promise<Pick<Conversation, 'messages' | 'hasMore'>> {
+  const db = getAccountDb(owner);
+  if (!db) return { messages: [], hasMore: false };
+  return loadOlderMessages(db, conversationId, cursorOf(message));
+}
 
 /**
  * Runs changes of stored messages one after another. Two that read and write the same message at

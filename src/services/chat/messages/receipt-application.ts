@@ -15,7 +15,7 @@ import {
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
 import type { createLostTexts } from './lost-texts';
 import { canonicalIdOf } from './message-ids';
-import { changeStoredInTurn, type StoredMessages, storedMessages } from './older-messages';
+import { changeStoredInTurn, pageBefore } from './older-messages';
 import { highestByDevice } from './receipt-exclusions';
 
 const TRACED_IDS = 20;
@@ -24,7 +24,6 @@ interface ReceiptApplicationPorts {
   /** Writes several messages at once, because one receipt may concern hundreds. */
   writeMessages(conversationId: string, messages: readonly ChatMessage[]): void;
   lostTexts: ReturnType<typeof createLostTexts>;
-  stored?: StoredMessages;
 }
 
 /**
@@ -40,7 +39,7 @@ interface ReceiptApplicationPorts {
  */
 export function createReceiptApplication(
   state: MessageState,
-  { writeMessages, lostTexts, stored = storedMessages }: ReceiptApplicationPorts,
+  { writeMessages, lostTexts }: ReceiptApplicationPorts,
 ) {
   /**
    * Receipts that came before the relay's answer to the message. The keys are the ids that the
@@ -88,7 +87,7 @@ export function createReceiptApplication(
     const owner = state.ownerDid;
     let { hasMore, messages } = conversation;
     while (hasMore && messages[0] && owner && owner === state.ownerDid) {
-      ({ hasMore, messages } = await stored.before(owner, id, messages[0]));
+      ({ hasMore, messages } = await pageBefore(owner, id, messages[0]));
       const changed = acknowledgedIn({ ...conversation, messages }, receipt).map(asArrived);
       if (changed.length === 0) return;
       moveOn(conversation, changed);

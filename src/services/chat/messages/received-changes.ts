@@ -13,7 +13,7 @@ import { conversationById, conversationOfGroup, conversationWith } from './in-me
 import { hasReadable } from './message-arrival';
 import { ambiguousPrivacyAnchor, anchorFromLocalId, answersTo, canonicalIdOf } from './message-ids';
 import { createMessageChanges, type MessageChangePorts } from './message-update';
-import { changeStoredInTurn, storedMessages } from './older-messages';
+import { changeStoredInTurn, findStored } from './older-messages';
 
 interface ReceivedChangePorts extends MessageChangePorts {
   accountDid(): Did;
@@ -59,7 +59,6 @@ type Change = { edit: Edit } | { reaction: Reaction };
  *                               └─> too late, or too many wait ──> dropped
  */
 export function createReceivedChanges(state: MessageState, ports: ReceivedChangePorts) {
-  const { stored = storedMessages } = ports;
   const changeMessage = createMessageChanges(state, ports);
   const early = createEarlyChanges(state);
 
@@ -167,8 +166,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
   }
 
   async function applyIfStored(conversationId: string, id: MessageRowId): Promise<void> {
-    const owner = state.ownerDid;
-    const message = owner && (await stored.find(owner, conversationId, id));
+    const message = await findStored(state.ownerDid, conversationId, id);
     if (message && !message.undecryptable) applyEarly(conversationId, id);
   }
 

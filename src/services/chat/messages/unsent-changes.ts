@@ -15,7 +15,7 @@ import { OutboxWakeups } from '@/services/chat/outbox-wakeups';
 import { keptChanges, type UnsentChange } from '@/services/chat/tables/kept-changes';
 import { conversationById, messageById } from './in-memory';
 import { anchorFromLocalId } from './message-ids';
-import { storedMessages } from './older-messages';
+import { findStored } from './older-messages';
 import { reasonOf } from './text-delivery';
 
 /**
@@ -108,8 +108,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
   async function attempt({ conversationId, id, emoji }: UnsentChange): Promise<void> {
     const conversation = conversationById(state, conversationId);
     const message =
-      messageById(conversation, id) ??
-      (state.ownerDid && (await storedMessages.find(state.ownerDid, conversationId, id)));
+      messageById(conversation, id) ?? (await findStored(state.ownerDid, conversationId, id));
     // The change waits until `renameUnsent` brings the message's final id. If the message was
     // deleted, the next start of the app removes the change.
     if (!conversation || !anchorFromLocalId(id)) throw new CodedError(NOT_YET);

@@ -41,8 +41,6 @@ export interface MessageWritePorts
     | 'upsertMessages'
     | 'replaceMessageRow'
     | 'deleteMessage'
-    | 'countUnreadBefore'
-    | 'unreadMentionsBefore'
   > {
   getAccountDb(did: Did): AccountDb | null;
   serverTimeNow(): number;
@@ -87,11 +85,7 @@ export function createMessageWrites(state: MessageState, ports: MessageWritePort
    */
   const toRepeat = new Set<Write>();
   let writing: Promise<unknown> = Promise.resolve();
-  const { recountUnread, forgetCount } = createUnreadRecount(state, {
-    persistable,
-    countUnreadBefore: ports.countUnreadBefore,
-    unreadMentionsBefore: ports.unreadMentionsBefore,
-  });
+  const { recountUnread, forgetCount } = createUnreadRecount(state, persistable);
   let complainedAt = Number.NEGATIVE_INFINITY;
 
   function persistable(): AccountDb | null {
