@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { didNamed } from '../../../test/did-named';
 import { callGateIsNobody, callGateVerdict } from './call-gate';
-import { classifyLightPushFailure } from './light-push-failure';
-import { isCallGateRejection } from './outgoing-guard';
+import { classifyLightPushFailure, isCallGateRejection } from './light-push-failure';
 
 const CALLER = didNamed('1');
 const ANYONE = {

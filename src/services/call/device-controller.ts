@@ -64,12 +64,10 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
    */
   let run = {};
   /**
-   * Stands for the user's last switch of the microphone, so that an earlier one that finishes late
-   * has no effect.
+   * Stand for the user's last switch of each device, so that an earlier one that finishes late has
+   * no effect.
    */
-  let micWish = {};
-  /** The same for the camera. */
-  let cameraWish = {};
+  const wishes = { microphone: {}, camera: {} };
   let poorReports = 0;
 
   function patch(change: Partial<CallDeviceState>): void {
@@ -83,6 +81,14 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
 
   const pending = () => ({ permissionDenied: state.permissionDenied });
 
+  /** Begins a switch. The returned function tells whether it is still the last one in this call. */
+  function beginSwitch(device: keyof typeof wishes): () => boolean {
+    const wish = {};
+    wishes[device] = wish;
+    const inRun = run;
+    return () => wishes[device] === wish && run === inRun;
+  }
+
   async function attempt(label: string, operate: () => Promise<unknown>): Promise<boolean> {
     try {
       await operate();
@@ -94,11 +100,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
   }
 
   async function setMic(on: boolean): Promise<void> {
-    micWish = {};
-    const wish = micWish;
-    const inRun = run;
-    const isLatest = () => micWish === wish && run === inRun;
-
+    const isLatest = beginSwitch('microphone');
     const granted = !on || (await permissions.ensureMicrophone());
     if (!isLatest()) return;
     if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
@@ -112,11 +114,7 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
   }
 
   async function setCamera(on: boolean): Promise<void> {
-    cameraWish = {};
-    const wish = cameraWish;
-    const inRun = run;
-    const isLatest = () => cameraWish === wish && run === inRun;
-
+    const isLatest = beginSwitch('camera');
     const granted = !on || (await permissions.ensureCamera());
     if (!isLatest()) return;
     if (!granted) return noteCameraDenied();
@@ -146,17 +144,15 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
   }
 
   async function openMicrophone(): Promise<void> {
-    micWish = {};
-    const wish = micWish;
-    const inRun = run;
+    const isLatest = beginSwitch('microphone');
     const granted = await permissions.ensureMicrophone();
     // If the user has switched the microphone on or off while the permission was asked for, that
     // choice wins.
-    if (run !== inRun || micWish !== wish) return;
+    if (!isLatest()) return;
     if (!granted) return patch({ micOn: false, permissionDenied: 'microphone' });
 
     const done = await attempt('开麦克风', () => media.setMicrophoneEnabled(true));
-    if (run === inRun && micWish === wish) patch({ micOn: done });
+    if (isLatest()) patch({ micOn: done });
   }
 
   const hasHeadset = () => media.hasHeadset().catch(logFailure('[device] 查找耳机失败:'));
@@ -207,7 +203,6 @@ export function createDeviceController({ media, permissions, notify }: DeviceCon
      */
     async stop(): Promise<void> {
       run = {};
-      micWish = {};
       poorReports = 0;
       const inRun = run;
       await attempt('关麦克风', () => media.setMicrophoneEnabled(false));

@@ -16,6 +16,10 @@ export function classifyLightPushFailure(error: unknown): LightPushFailure {
   return CLASSES.find(([code]) => message.includes(code))?.[1] ?? 'unknown';
 }
 
+/** Whether a relay refused an invite because the callee doesn't accept calls from this user. */
+export const isCallGateRejection = (error: unknown): boolean =>
+  classifyLightPushFailure(error) === 'call-not-allowed';
+
 /** Whether sending the message again would fail in the same way. */
 export const isPermanentLightPushFailure = (failure: LightPushFailure): boolean =>
   failure === 'call-not-allowed';

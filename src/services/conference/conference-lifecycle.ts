@@ -1,4 +1,3 @@
-import { t } from '@/i18n/i18n';
 import { showCallNotice } from '@/services/call/device-store/call-notice';
 import * as calls from '@/services/call/device-store/call-store';
 import { callForeground } from '@/services/call/ringing/call-foreground';
@@ -11,7 +10,7 @@ import { createConferenceLifecycle } from './create-conference-lifecycle';
 import { unfinishedMeeting } from './unfinished-meeting';
 
 export const { installConferenceLifecycle } = createConferenceLifecycle({
-  ...{ store, control, runtimes, calls, permissions, sendMeetingAnswer, showCallNotice, t },
+  ...{ store, control, runtimes, calls, permissions, sendMeetingAnswer, showCallNotice },
   loadMedia: () => import('./conference-media'),
   foreground: callForeground,
   unfinished: unfinishedMeeting,

@@ -1,5 +1,4 @@
 import { serverTimeNow } from '@/core/server-clock';
-import { t } from '@/i18n/i18n';
 import * as permissions from '@/services/call-media/call-permissions';
 import { deviceDoor } from '@/services/call-media/device-door';
 import { liveKitClient, requestConferenceSpeaker } from '@/services/call-media/media-client';
@@ -22,5 +21,5 @@ export const {
   ...{ store, authority, host, runtimes, sfu, audioRoute, permissions },
   media: liveKitClient,
   door: deviceDoor,
-  ...{ requestConferenceSpeaker, serverTimeNow, t },
+  ...{ requestConferenceSpeaker, serverTimeNow },
 });

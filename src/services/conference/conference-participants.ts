@@ -1,4 +1,4 @@
-import type { t } from '@/i18n/i18n';
+import { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { receivedDid } from '@/lib/received-values';
 import type { ConnectionQualityEvent, MediaParticipant } from '@/services/call-media/media-events';
@@ -21,7 +21,6 @@ interface ConferenceParticipantsPorts {
   >;
   authority: Pick<typeof ConferenceAuthority, 'conferenceAuthority'>;
   serverTimeNow(): number;
-  t: typeof t;
 }
 
 /**
@@ -33,7 +32,6 @@ export function createConferenceParticipants({
   store,
   authority,
   serverTimeNow,
-  t,
 }: ConferenceParticipantsPorts) {
   let resolveName = (did: Did): string => did;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { t } from '@/i18n/i18n';
 import { createSnapshot } from '@/lib/snapshot';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
 import type { CallForeground } from '@/services/call/ringing/call-foreground';
@@ -18,7 +17,7 @@ function setUp() {
   const events: string[] = [];
   const control = createConferenceControl({ noteInvited() {} });
   const ports = {
-    ...{ store, control, t },
+    ...{ store, control },
     unfinished: { note() {}, end: async () => {} },
     showCallNotice: (text: string) => void events.push(text),
     sendMeetingAnswer: vi.fn(async () => {}),

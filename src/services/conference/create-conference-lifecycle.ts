@@ -1,4 +1,4 @@
-import type { t } from '@/i18n/i18n';
+import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
 import type * as CallStore from '@/services/call/device-store/call-store';
 import type { CallPhase } from '@/services/call/manager/call-manager-types';
@@ -28,7 +28,6 @@ export interface ConferenceLifecyclePorts {
   permissions: Pick<typeof CallPermissions, 'micPermissionGranted' | 'cameraPermissionGranted'>;
   foreground: Pick<CallForeground, 'begin' | 'updateCamera' | 'end'>;
   showCallNotice(text: string): void;
-  t: typeof t;
 }
 
 /**
@@ -48,7 +47,7 @@ export function createConferenceLifecycle(ports: ConferenceLifecyclePorts) {
 
   async function beginForeground(state: ConferenceState): Promise<void> {
     const isVideo = state.mediaType === 'video';
-    const title = ports.t(isVideo ? '视频通话中' : '语音通话中');
+    const title = t(isVideo ? '视频通话中' : '语音通话中');
     const micGranted = await ports.permissions.micPermissionGranted();
     // Android 14 stops an app whose foreground service declares that it uses the camera, if the
     // user hasn't permitted that.

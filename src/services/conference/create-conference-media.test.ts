@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { t } from '@/i18n/i18n';
 import { canonicalDid } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
 import { JoinAck } from '@/services/wire/gen/signal-v1-meeting';
@@ -46,7 +45,7 @@ function setUp({ numParticipants = 0 } = {}) {
   const host = { releaseConferenceHost: vi.fn(), buildConferenceHost: vi.fn() };
   const permissions = { ensureMicrophone: async () => true, ensureCamera: async () => false };
   const conference = createConferenceMedia({
-    ...{ store, media, door, sfu, host, permissions, t },
+    ...{ store, media, door, sfu, host, permissions },
     authority: createConferenceAuthority({ store }),
     runtimes: { conferenceRuntime: () => ({ session, distributor }) },
     audioRoute: {

@@ -1,4 +1,3 @@
-import type { t } from '@/i18n/i18n';
 import type { Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { receivedDids } from '@/lib/received-values';
@@ -50,7 +49,6 @@ export interface ConferenceMediaPorts {
   door: Pick<DeviceDoor, 'userTurnsOn' | 'leave'>;
   requestConferenceSpeaker: typeof requestConferenceSpeaker;
   serverTimeNow(): number;
-  t: typeof t;
 }
 
 /**
@@ -62,8 +60,8 @@ export interface ConferenceMediaPorts {
  */
 export function createConferenceMedia(ports: ConferenceMediaPorts) {
   const { store, authority, host, runtimes, sfu, audioRoute, permissions, media, door } = ports;
-  const { serverTimeNow, t } = ports;
-  const participants = createConferenceParticipants({ store, authority, serverTimeNow, t });
+  const { serverTimeNow } = ports;
+  const participants = createConferenceParticipants({ store, authority, serverTimeNow });
   const subscriptions = createConferenceSubscriptions({ store, media });
   let isBound = false;
   let stops: (() => void)[] = [];

@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { type CodedError, logFailure, messageOf } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { httpGetJson } from '@/services/http/json-client';
 import { getRelays, type RelayEntry, restToUrl } from '@/services/store/relay-directory';
 import { parseStat, type RelayStat, scoreRelay } from './relay-stat';
@@ -40,7 +41,9 @@ function createRelaySelector({
 }: Omit<RelaySelectionPorts, 'getRelays'>) {
   let probed: readonly RelayProbe[] = [];
   let probedAt = 0;
-  let measuring: Promise<readonly RelayProbe[]> | undefined;
+  const measuring = createSharedRuns<readonly RelayProbe[]>();
+  /** Stands for the current network. What was measured before a change of it doesn't count. */
+  let network = {};
   /**
    * Until when a relay that has failed comes after all others. The keys are the relays' peer ids.
    */
@@ -83,27 +86,20 @@ function createRelaySelector({
    * Measures how fast and how busy the given message relays are. If a measurement is already
    * running, returns its result.
    */
-  function probeAll(
+  const probeAll = (
     relays: readonly RelayEntry[],
     { preferRegion }: { preferRegion?: string } = {},
-  ): Promise<readonly RelayProbe[]> {
-    if (measuring) return measuring;
-
-    const measurement: Promise<readonly RelayProbe[]> = Promise.all(
-      relays.map((relay) => probeOne(relay, preferRegion)),
-    ).then((probes) => {
+  ): Promise<readonly RelayProbe[]> =>
+    measuring.run('', async () => {
+      const measured = network;
+      const probes = await Promise.all(relays.map((relay) => probeOne(relay, preferRegion)));
       const usable = probes.filter((probe) => probe !== null);
-      if (measuring !== measurement) return usable;
-      measuring = undefined;
-      if (usable.length > 0) {
+      if (network === measured && usable.length > 0) {
         probed = usable;
         probedAt = now();
       }
       return usable;
     });
-    measuring = measurement;
-    return measurement;
-  }
 
   return {
     isFresh,
@@ -156,7 +152,8 @@ function createRelaySelector({
     invalidate(): void {
       probed = [];
       probedAt = 0;
-      measuring = undefined;
+      network = {};
+      measuring.forgetAll();
     },
   };
 }

@@ -1,5 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { beginCallStep, measureCallStep } from '@/services/call-media/call-step-timing';
 import { ServiceError } from '@/services/http/service-error';
 import { b64ToBytes } from '@/services/store/bytes';
@@ -49,7 +50,9 @@ interface DiscoveryPorts {
 export function createSfuDirectory(ports: DiscoveryPorts) {
   const { getRelayRestUrlsRanked, postProto, now: clock } = ports;
   let cached: { at: number; result: SfuLookupResult } | undefined;
-  let running: Promise<SfuLookupResult> | undefined;
+  const running = createSharedRuns<SfuLookupResult>();
+  /** Stands for the current network. An answer that comes after a change of it doesn't count. */
+  let network = {};
 
   /**
    * Asks the relays, and takes the first answer with a server. An empty one may come from a relay
@@ -119,24 +122,15 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
     get(options: LookupOptions = {}): Promise<SfuLookupResult> {
       const at = options.now ?? clock();
       if (cached && isFresh(at)) return Promise.resolve(cached.result);
-      if (running) return running;
-
-      const lookup: Promise<SfuLookupResult> = discover(options).then(
-        (result) => {
-          if (running !== lookup) {
-            throw new ServiceError('ERR_NETWORK', 'SFU discovery network changed');
-          }
-          running = undefined;
-          cached = { at, result };
-          return result;
-        },
-        (error) => {
-          if (running === lookup) running = undefined;
-          throw error;
-        },
-      );
-      running = lookup;
-      return lookup;
+      return running.run('', async () => {
+        const asked = network;
+        const result = await discover(options);
+        if (network !== asked) {
+          throw new ServiceError('ERR_NETWORK', 'SFU discovery network changed');
+        }
+        cached = { at, result };
+        return result;
+      });
     },
 
     /**
@@ -144,7 +138,8 @@ export function createSfuDirectory(ports: DiscoveryPorts) {
      * reachable now.
      */
     invalidate(): void {
-      running = undefined;
+      network = {};
+      running.forgetAll();
       cached = undefined;
     },
   };

@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import { httpGetJson } from '@/services/http/json-client';
 import { ServiceError } from '@/services/http/service-error';
@@ -50,7 +51,9 @@ interface SelectorPorts {
 export function createSfuSelector({ httpGetJson, now, stopwatch }: SelectorPorts) {
   let probed: readonly SfuProbe[] = [];
   let probedAt = 0;
-  let measuring: Promise<void> | undefined;
+  const measuring = createSharedRuns<void>();
+  /** Stands for the current network. What was measured before a change of it doesn't count. */
+  let network = {};
   /** For each failed server, by peer id: until when the others are preferred. */
   const pushedBack = new Map<string, number>();
 
@@ -85,21 +88,14 @@ export function createSfuSelector({ httpGetJson, now, stopwatch }: SelectorPorts
    * Measures the delay and load of all media servers. Calls during a running measurement share its
    * result.
    */
-  function measure(candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> {
-    if (measuring) return measuring;
-    const measurement: Promise<void> = Promise.all(
-      candidates.map((candidate) => probe(candidate, options)),
-    ).then((probes) => {
-      if (measuring !== measurement) {
-        throw new ServiceError('ERR_NETWORK', 'SFU probe network changed');
-      }
-      measuring = undefined;
+  const measure = (candidates: readonly SfuCandidate[], options: SelectOptions): Promise<void> =>
+    measuring.run('', async () => {
+      const measured = network;
+      const probes = await Promise.all(candidates.map((candidate) => probe(candidate, options)));
+      if (network !== measured) throw new ServiceError('ERR_NETWORK', 'SFU probe network changed');
       probed = probes.filter((probe) => probe !== null);
       probedAt = now();
     });
-    measuring = measurement;
-    return measurement;
-  }
 
   async function prewarm(
     candidates: readonly SfuCandidate[],
@@ -155,7 +151,8 @@ export function createSfuSelector({ httpGetJson, now, stopwatch }: SelectorPorts
     invalidate(): void {
       probed = [];
       probedAt = 0;
-      measuring = undefined;
+      network = {};
+      measuring.forgetAll();
     },
   };
 }

@@ -1,3 +1,4 @@
+import { createDeferred } from '@/lib/deferred';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
 import { nowMonotonic } from '@/lib/monotonic-clock';
@@ -88,12 +89,9 @@ export function createCallMedia(ports: CallMediaPorts) {
       if (!isLive()) throw new Error('call preparation canceled');
     };
 
-    let tellPresent = () => {};
-    const present = new Promise<void>((resolve) => {
-      tellPresent = resolve;
-    });
+    const present = createDeferred<void>();
     const unsubscribe = media.onParticipantIdentities((identities) => {
-      tellPresent();
+      present.resolve();
       void serveDevices(meetingId, identities);
     });
     signal.addEventListener('abort', unsubscribe);
@@ -126,7 +124,7 @@ export function createCallMedia(ports: CallMediaPorts) {
       logConnectStage(meetingId, 'room_failed', fields, 'warn');
     });
 
-    const entered = Promise.race([room, present]);
+    const entered = Promise.race([room, present.promise]);
     // Prevents an error about an unhandled rejection: the callee never awaits this promise, and
     // `done` reports the same failure.
     entered.catch(() => {});

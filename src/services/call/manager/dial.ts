@@ -1,10 +1,11 @@
 import { serverTimeNow } from '@/core/server-clock';
+import { createDeferred } from '@/lib/deferred';
 import { canonicalDid, type Did } from '@/lib/did';
 import { hasCode, messageOf } from '@/lib/errors';
 import { limitTime } from '@/lib/limit-time';
 import { nowMonotonic } from '@/lib/monotonic-clock';
 import { pause } from '@/lib/wait';
-import { isCallGateRejection } from '@/services/call/call-gate-rejection';
+import { isCallGateRejection } from '@/services/call/light-push-failure';
 import type { CallTerminalRecovery } from '@/services/call/runtime/call-terminal-recovery';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
@@ -217,16 +218,13 @@ export function createDial(ports: DialPorts) {
     const askedAt = nowMonotonic();
     const dialed = await queue('dial', async () => begin(peer, mediaType, onBegin, askedAt));
     if (!dialed) return;
-    let tellInvited = () => {};
-    const invited = new Promise<void>((resolve) => {
-      tellInvited = resolve;
-    });
+    const invited = createDeferred<void>();
     // Hanging up ends this function at once, so that the user can call again. Otherwise a relay
     // that is down would delay that for up to a minute.
-    const noLongerCalling = whileCalling(dialed.meetingId).then(tellInvited);
-    const placed = reach(dialed, invited)
+    const noLongerCalling = whileCalling(dialed.meetingId).then(invited.resolve);
+    const placed = reach(dialed, invited.promise)
       .catch((error) => giveUp(dialed.meetingId, error))
-      .finally(tellInvited);
+      .finally(invited.resolve);
     await Promise.race([placed, noLongerCalling]);
   };
 }

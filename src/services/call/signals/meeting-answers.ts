@@ -3,6 +3,7 @@ import { createDeferred, type Deferred } from '@/lib/deferred';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { createSharedRuns } from '@/lib/shared-runs';
 import { createSnapshot } from '@/lib/snapshot';
 
 const MAX_AGE_MS = 60_000;
@@ -50,7 +51,7 @@ export function createMeetingAnswers() {
    * meetings they have joined.
    */
   let isNew = false;
-  let asking: Promise<void> | undefined;
+  const asking = createSharedRuns<void>();
   /** Resolves when the user's saved answers to meeting invites are loaded. Undefined afterwards. */
   let loading: Deferred<void> | undefined = createDeferred();
 
@@ -117,12 +118,7 @@ export function createMeetingAnswers() {
    * in. Resolves when they have had time to answer.
    */
   async function learnMeetingServers(): Promise<void> {
-    if (!isNew) return;
-    const run = asking ?? ask();
-    asking = run;
-    await run.finally(() => {
-      if (asking === run) asking = undefined;
-    });
+    if (isNew) await asking.run('', ask);
   }
 
   return {
@@ -134,7 +130,7 @@ export function createMeetingAnswers() {
       if (did === owner.did && deviceId === owner.deviceId) return;
       owner = { did, deviceId };
       isNew = false;
-      asking = undefined;
+      asking.forgetAll();
       answers.set(new Map());
       if (did) loading ??= createDeferred();
       else endLoading();
