@@ -18,20 +18,7 @@ import {
 } from '@/services/wire/record-codec';
 import { Reader } from '@/services/wire/wire-io';
 
-export type CallKind =
-  | 'call.invite'
-  | 'call.ringing'
-  | 'call.accept'
-  | 'call.reject'
-  | 'call.busy'
-  | 'call.cancel'
-  | 'call.hangup'
-  | 'call.missed'
-  | 'call.group_invite'
-  | 'call.group_rekey'
-  | 'call.group_ctrl';
-
-export const CALL_KIND_BY_TYPE: Readonly<Record<CallMessageType, CallKind>> = {
+export const CALL_KIND_BY_TYPE = {
   [CALL_MSG_TYPE.INVITE_AUDIO]: 'call.invite',
   [CALL_MSG_TYPE.INVITE_VIDEO]: 'call.invite',
   [CALL_MSG_TYPE.RINGING]: 'call.ringing',
@@ -45,7 +32,9 @@ export const CALL_KIND_BY_TYPE: Readonly<Record<CallMessageType, CallKind>> = {
   [CALL_GROUP_MSG_TYPE.GROUP_INVITE_VIDEO]: 'call.group_invite',
   [CALL_GROUP_MSG_TYPE.GROUP_REKEY]: 'call.group_rekey',
   [CALL_GROUP_MSG_TYPE.GROUP_CTRL]: 'call.group_ctrl',
-};
+} as const satisfies Record<CallMessageType, string>;
+
+export type CallKind = (typeof CALL_KIND_BY_TYPE)[CallMessageType];
 
 /** What the host or a member can ask for during a meeting. `ctrlKind` has one of these numbers. */
 export const MEETING_CTRL_KIND = {

@@ -1,32 +1,23 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { equals } from 'uint8arrays/equals';
-import { canonicalDid, type Did } from '@/lib/did';
+import { canonicalDid } from '@/lib/did';
 import { receivedDid } from '@/lib/received-values';
 import type { RelayEnvelope } from '@/services/relay/inbound/relay-envelope';
-import { type MessageRef, messageRefHex } from '@/services/wire/message-ref';
+import { messageRefHex } from '@/services/wire/message-ref';
 
-/** A received message, with the conversation that it belongs to. */
-export interface ReceivedMessage {
-  message: RelayEnvelope;
-  ownDid: Did;
-  senderDid: Did;
-  /** The other party of the conversation. Undefined if the message names none. */
-  peer: Did | undefined;
-  /** Whether the user has sent the message from another device. */
-  fromSelf: boolean;
-  toSelf: boolean;
-  deviceHex: string;
-  ref: MessageRef;
-}
+export type ReceivedMessage = ReturnType<typeof readReceived>;
 
-export function readReceived(message: RelayEnvelope, ownBody: Uint8Array): ReceivedMessage {
+/** Finds out which conversation a received message belongs to. */
+export function readReceived(message: RelayEnvelope, ownBody: Uint8Array) {
   const { sender, receiver, deviceId, seq } = message;
+  /** Whether the user has sent the message from another device. */
   const fromSelf = equals(sender, ownBody);
   const counterpart = fromSelf ? receiver : sender;
   return {
     message,
     ownDid: canonicalDid(bytesToHex(ownBody)),
     senderDid: canonicalDid(bytesToHex(sender)),
+    /** The other party of the conversation. Undefined if the message names none. */
     peer: receivedDid(bytesToHex(counterpart)),
     fromSelf,
     toSelf: equals(receiver, ownBody),

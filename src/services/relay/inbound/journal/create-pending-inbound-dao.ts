@@ -54,20 +54,10 @@ export const nameInChat = ({
 }: Pick<PendingHead, 'deviceHex' | 'seq'>): MessageRowId =>
   storedMessageName(`${deviceHex}:${seq}`);
 
-interface PendingHeadRow {
-  id: string;
-  peer_did: string;
-  sender_hex: DidHex;
-  device_hex: string;
-  seq: number;
-  message_type: number;
-  is_opened: number;
-  tries: number;
-  first_seen: number;
-  last_try: number | null;
-  reason: PendingReason | null;
-  gen: number | null;
-}
+type PendingHeadRow = Omit<PendingHead, 'peerDid' | 'isOpened'> & {
+  peerDid: string;
+  isOpened: number;
+};
 
 /**
  * How many messages that can't be decrypted are kept of one sender. Anybody can send such messages.
@@ -80,8 +70,9 @@ const MOST_CLOSED = 500;
  */
 const DOUBTFUL = "'unproven', 'unlisted'";
 
-const HEAD = `id, peer_did, sender_hex, device_hex, seq, message_type,
-  plaintext IS NOT NULL AS is_opened, tries, first_seen, last_try, reason, gen`;
+const HEAD = `id, peer_did AS peerDid, sender_hex AS senderHex, device_hex AS deviceHex, seq,
+  message_type AS messageType, plaintext IS NOT NULL AS isOpened, tries, first_seen AS firstSeen,
+  last_try AS lastTry, reason, coalesce(gen, -1) AS gen`;
 
 /**
  * If a sender has more than `MOST_CLOSED` messages that can't be decrypted, deletes the surplus:
@@ -189,7 +180,7 @@ export function createPendingInboundDao({
            WHERE id IN (SELECT value FROM json_each(?)) ORDER BY seq`,
           [ids],
         );
-        return rows.map(({ wire, plaintext, ...row }) => ({ ...headOf(row), wire, plaintext }));
+        return rows.map(headOf);
       }, commonPeer(heads));
     },
 
@@ -313,17 +304,8 @@ function commonPeer(items: readonly Pick<PendingHead, 'peerDid'>[]): Did | undef
   return peer && others.length === 0 ? peer : undefined;
 }
 
-const headOf = (row: PendingHeadRow): PendingHead => ({
-  id: row.id,
-  peerDid: receivedDid(row.peer_did) ?? NOBODY,
-  senderHex: row.sender_hex,
-  deviceHex: row.device_hex,
-  seq: row.seq,
-  messageType: row.message_type,
-  isOpened: row.is_opened !== 0,
-  tries: row.tries,
-  firstSeen: row.first_seen,
-  lastTry: row.last_try,
-  reason: row.reason,
-  gen: row.gen ?? -1,
+const headOf = <Row extends PendingHeadRow>({ peerDid, isOpened, ...row }: Row) => ({
+  ...row,
+  peerDid: receivedDid(peerDid) ?? NOBODY,
+  isOpened: isOpened !== 0,
 });
