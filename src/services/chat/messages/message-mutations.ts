@@ -65,7 +65,7 @@ type Commands = Pick<MessageCommands, 'editMessage' | 'sendReaction'>;
 /** The user's own edits and reactions, and the link cards of own messages. */
 export function createMessageMutations(state: MessageState, ports: MessageMutationPorts) {
   const changeMessage = createMessageChanges(state, ports);
-  const unsent = createUnsentChanges(state, { send, takeBack });
+  const { note, sendNoted, ...unsent } = createUnsentChanges(state, { send, takeBack });
 
   function find(conversationId: string, id: MessageRowId) {
     const conversation = conversationById(state, conversationId);
@@ -135,10 +135,10 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
       if (!message?.fromMe || !text || text === message.text) return false;
       const editedAt = clockOfNewEdit(message, serverTimeNow());
       const change = { conversationId, id, emoji: '', changedAt: editedAt };
-      unsent.note(change);
+      note(change);
       changeMessage(conversationId, id, () => withText(message, { text, editedAt }));
       state.persistConversation(conversationId);
-      unsent.send(change);
+      sendNoted(change);
       return true;
     },
 
@@ -150,18 +150,15 @@ export function createMessageMutations(state: MessageState, ports: MessageMutati
       // Whether other people have the message too. Records of calls and notices by the app exist
       // only on this device.
       const isShared = anchorFromLocalId(id) !== null || message.status !== undefined;
-      if (isShared) unsent.note(change);
+      if (isShared) note(change);
       ports.applyReactionLocal(conversationId, id, 'me', emoji, wasOn ? 'remove' : 'add');
-      if (isShared) unsent.send(change);
+      if (isShared) sendNoted(change);
       return !wasOn;
     },
   };
 
-  const { renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges } = unsent;
   return {
-    ...commands,
-    isUnsent: unsent.isUnsent,
-    ...{ renameUnsent, resumeUnsentChanges, sendUnsentChanges, stopUnsentChanges },
+    ...{ ...commands, ...unsent },
 
     /** Adds a card for the first link of a sent text, on this device and at the peer. */
     schedulePreview(conversationId: string, id: MessageRowId, text: string): void {

@@ -52,11 +52,6 @@ type Commands = Pick<
 export function createMessageReads(state: MessageState, ports: MessageReadPorts) {
   const receipts = createReadReceipts(ports);
   /**
-   * Conversations whose read receipts wait until the privacy settings are loaded. Each is kept as
-   * it was when the user read it.
-   */
-  const held = new Map<string, Conversation>();
-  /**
    * Conversations with messages that were read on arrival. `shareRead` will tell this to the
    * authors and to the user's other devices.
    */
@@ -82,26 +77,21 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
    * the user.
    */
   function fireReadReceipt(conversation: Conversation): void {
-    if (!ports.privacyKnown()) hold(conversation);
+    if (!ports.privacyKnown()) fireOncePrivacyIsKnown(conversation);
     else if (ports.privacy().hideReadReceipt) return;
     else if (conversation.kind === 'group') void receipts.group(conversation);
     else if (conversation.kind === 'privacy') receipts.privateGroup(conversation);
     else if (allowsIncomingMsg(conversation.did)) receipts.direct(conversation);
   }
 
-  function hold(conversation: Conversation): void {
-    const isFirst = held.size === 0;
-    held.set(conversation.id, conversation);
+  function fireOncePrivacyIsKnown(conversation: Conversation): void {
     ports.loadPrivacy();
-    if (!isFirst) return;
     const end = ports.subscribePrivacy(() => {
       if (!ports.privacyKnown()) return;
       end();
-      const read = [...held.values()];
-      held.clear();
       // While the settings were loading, the user may have deleted the conversation or switched to
       // another identity.
-      for (const each of read) if (conversationById(state, each.id)) fireReadReceipt(each);
+      if (conversationById(state, conversation.id)) fireReadReceipt(conversation);
     });
   }
 

@@ -151,7 +151,7 @@ export function createUnsentChanges(state: MessageState, ports: UnsentChangePort
 
   return {
     note,
-    send: (change: Pick<UnsentChange, 'id' | 'emoji'>): void => void send(keyOf(change)),
+    sendNoted: (change: Pick<UnsentChange, 'id' | 'emoji'>): void => void send(keyOf(change)),
     isUnsent: (change: Pick<UnsentChange, 'id' | 'emoji'>): boolean => waiting.has(keyOf(change)),
 
     /**
