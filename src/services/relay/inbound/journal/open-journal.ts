@@ -1,5 +1,4 @@
 import type { Did } from '@/lib/did';
-import type { PendingReason } from '@/services/relay/inbound/protocol-policy';
 import { getAccountDb } from '@/state/db/account-db';
 import * as dao from './pending-inbound-dao';
 
@@ -13,18 +12,14 @@ export function openJournal(did: Did) {
   const db = getAccountDb(did);
   return (
     db && {
-      existingMessageIds: (messages: readonly dao.MessageInChat[], queueKey?: string) =>
-        dao.existingMessageIds(db, messages, queueKey),
-      journalBatch: (items: readonly dao.NewPendingInboundItem[]) => dao.journalBatch(db, items),
-      listByPeer: (peer: Did) => dao.listPendingByPeer(db, peer),
-      listByDevice: (...device: [sender: string, deviceHex: string]) =>
-        dao.listPendingByDevice(db, ...device),
-      read: (heads: readonly dao.PendingHead[]) => dao.readPending(db, heads),
-      deleteMany: (ids: readonly string[]) => dao.deletePendingMany(db, ids),
-      noteMergeFailure: (id: string, queueKey?: string) =>
-        dao.notePendingMergeFailure(db, id, queueKey),
-      notePendingFailure: (id: string, reason: PendingReason, queueKey?: string) =>
-        dao.notePendingFailure(db, id, reason, queueKey),
+      existingMessageIds: dao.existingMessageIds.bind(null, db),
+      journalBatch: dao.journalBatch.bind(null, db),
+      listByPeer: dao.listPendingByPeer.bind(null, db),
+      listByDevice: dao.listPendingByDevice.bind(null, db),
+      read: dao.readPending.bind(null, db),
+      deleteMany: dao.deletePendingMany.bind(null, db),
+      noteMergeFailure: dao.notePendingMergeFailure.bind(null, db),
+      notePendingFailure: dao.notePendingFailure.bind(null, db),
     }
   );
 }

@@ -3,13 +3,6 @@ import { isCountable } from '@/services/relay/inbound/protocol-policy';
 import { dbWrite } from '@/state/db/account-db';
 import { createPendingInboundDao } from './create-pending-inbound-dao';
 
-export type {
-  MessageInChat,
-  NewPendingInboundItem,
-  PendingHead,
-  PendingInboundItem,
-} from './create-pending-inbound-dao';
-
 export const {
   journalBatch,
   listPendingByDevice,
