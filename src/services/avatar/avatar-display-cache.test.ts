@@ -5,10 +5,10 @@ import type { NetworkReport } from '@/platform/network';
 import { watchReturn } from '@/services/runtime/watch-return';
 import { openAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
+import type { AvatarDisplay } from './avatar-display-dao';
 import * as dao from './avatar-display-dao';
 import { avatarKey } from './avatar-ref';
 import { createAvatarDisplayCache } from './create-avatar-display-cache';
-import type { AvatarDisplay } from './create-avatar-display-dao';
 
 const [ME, OTHER] = [canonicalDid('1'.repeat(32)), canonicalDid('2'.repeat(32))] as const;
 /** The form in which folders and groups are named. */

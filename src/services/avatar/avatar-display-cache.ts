@@ -1,13 +1,13 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Did } from '@/lib/did';
 import { watchReturn } from '@/services/runtime/watch-return';
+import type { AvatarTarget } from './avatar-display-dao';
 import * as rows from './avatar-display-dao';
 import * as files from './avatar-files';
 import { useAvatarUri } from './avatar-media';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
 import { createAvatarDisplayCache, keyOf } from './create-avatar-display-cache';
-import type { AvatarTarget } from './create-avatar-display-dao';
 
 const cache = createAvatarDisplayCache({ ...files, rows, watchReturn });
 

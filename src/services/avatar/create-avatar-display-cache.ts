@@ -5,10 +5,10 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { watchReturn } from '@/services/runtime/watch-return';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type * as rows from './avatar-display-dao';
+import type { AvatarDisplay, AvatarTarget } from './avatar-display-dao';
 import type * as files from './avatar-files';
 import { avatarId } from './avatar-places';
 import { type AvatarRef, isAvatarKey, receivedAvatar } from './avatar-ref';
-import type { AvatarDisplay, AvatarTarget } from './create-avatar-display-dao';
 
 type Files = Pick<
   typeof files,

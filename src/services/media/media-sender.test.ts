@@ -6,7 +6,6 @@ import { parseMedia } from '@/services/chat/codecs/media-frame';
 import type { ChunkManifest, FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import { createMediaSender } from './media-sender';
-import { checkLocalMediaSize } from './media-size';
 
 const OWNER = canonicalDid('00000000000000000000000000000001');
 
@@ -29,7 +28,6 @@ function fileOf(size: number): string {
 function setUp() {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const ports = {
-    checkLocalMediaSize,
     uploadSealed: vi.fn(async (bytes: Uint8Array, options = {}) => {
       options.onProgress?.(1);
       return refOf(bytes.length);

@@ -40,7 +40,6 @@ export interface SendOptions {
 }
 
 interface MediaSenderPorts {
-  checkLocalMediaSize: typeof checkLocalMediaSize;
   uploadSealed: typeof uploadSealed;
   uploadMediaChunks: typeof mediaTransfer.uploadMediaChunks;
   uploadVideoChunks: typeof uploadVideoChunks;
@@ -55,7 +54,7 @@ interface MediaSenderPorts {
  */
 export function createMediaSender(ports: MediaSenderPorts) {
   async function requireSize(uri: string, maxBytes?: number): Promise<void> {
-    const check = await ports.checkLocalMediaSize(uri, maxBytes);
+    const check = await checkLocalMediaSize(uri, maxBytes);
     if (check.ok) return;
     const isLarge = check.reason === 'too-large';
     throw new CodedError(isLarge ? 'MEDIA_TOO_LARGE' : 'MEDIA_SIZE_UNAVAILABLE');
@@ -202,7 +201,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
 const sidesOf = ({ w, h }: Pick<LocalMedia, 'w' | 'h'>) => ({ ...(w && { w }), ...(h && { h }) });
 
 export const mediaSender = createMediaSender({
-  ...{ checkLocalMediaSize, uploadSealed, imagePreviewBytes, saveCachedImage },
+  ...{ uploadSealed, imagePreviewBytes, saveCachedImage },
   ...{ videoCover, uploadVideoChunks },
   uploadMediaChunks: mediaTransfer.uploadMediaChunks,
 });

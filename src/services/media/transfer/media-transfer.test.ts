@@ -2,7 +2,6 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
 import { fileSystem } from '@/platform/storage/file-system';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
-import { checkLocalMediaSize } from '@/services/media/media-size';
 import { createMediaTransfer } from './media-transfer';
 import { breaksOff, playMediaStore, refuses } from './store-fixture';
 import { createTransferIo } from './transfer-io';
@@ -35,7 +34,7 @@ function setUp(files = fileSystem) {
     io,
     requests: createTransferRequests({ files, io }),
     createTransferWorkspace: createTransferWorkspaces(files),
-    ...{ checkLocalMediaSize, presignMedia: store.presignMedia },
+    presignMedia: store.presignMedia,
   });
 }
 

@@ -1,5 +1,4 @@
 import type { Did } from '@/lib/did';
-import { checkLocalMediaSize } from '@/services/media/media-size';
 import { presignMedia } from '@/services/media/objects/media-gateway';
 import {
   createTransferDownload,
@@ -40,7 +39,6 @@ export function createMediaTransfer(ports: UploadPorts & DownloadPorts) {
 export const mediaTransfer = createMediaTransfer({
   io: transferIo,
   requests: transferRequests,
-  checkLocalMediaSize,
   createTransferWorkspace,
   presignMedia,
 });

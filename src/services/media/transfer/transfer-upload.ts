@@ -1,7 +1,7 @@
 import type { ChunkManifest, FrameMediaRef } from '@/services/chat/codecs/media-items';
 import { MEDIA_CHUNK_BYTES } from '@/services/chat/codecs/media-limits';
 import { ServiceError } from '@/services/http/service-error';
-import type { checkLocalMediaSize } from '@/services/media/media-size';
+import { checkLocalMediaSize } from '@/services/media/media-size';
 import { mediaKey, type presignMedia } from '@/services/media/objects/media-gateway';
 import { assertTransferActive, linkedController } from './transfer-cancellation';
 import { createTransferChunks, type SealedChunk } from './transfer-chunks';
@@ -15,7 +15,6 @@ import { SEAL_BYTES, TRANSFER_STORAGE_RESERVE_BYTES } from './transfer-storage';
 export interface UploadPorts {
   io: typeof transferIo;
   requests: Pick<typeof transferRequests, 'uploadTransferFile'>;
-  checkLocalMediaSize: typeof checkLocalMediaSize;
   presignMedia: typeof presignMedia;
 }
 
@@ -50,7 +49,7 @@ export function createTransferUpload(ports: UploadPorts) {
     let size = 0;
 
     async function inspectSize(): Promise<void> {
-      const check = await ports.checkLocalMediaSize(uri, maxBytes);
+      const check = await checkLocalMediaSize(uri, maxBytes);
       assertTransferActive(signal);
       const isFit = check.ok && Number.isSafeInteger(check.size) && check.size >= 0;
       if (!isFit || (check.size === 0 && kind === 'video')) {

@@ -1,20 +1,16 @@
 import { t } from '@/i18n/i18n';
-import type * as platform from '@/platform/push/notifications';
+import * as notifications from '@/platform/push/notifications';
 import { type AnnouncedCall, notificationData } from '@/services/call/signals/announced-call';
 import type { BannerPress } from '@/services/call/signals/incoming-call-hints';
 import { DEFAULT_NOTIFY_PREFS, type NotifyPrefs } from '@/services/push/notify-rules';
 import type { NotificationLabel } from '@/services/push/push-labels';
 import { callChannel, messageChannel } from './notify-channels';
 
-interface CallButton extends platform.NotificationButton {
+interface CallButton extends notifications.NotificationButton {
   action: BannerPress['kind'];
 }
 
 interface PresenterPorts {
-  notifications: Pick<
-    typeof platform,
-    'showNotification' | 'dismissNotification' | 'setNotificationBadge'
-  >;
   /** The settings of the current identity. */
   notifyPrefs(): Promise<Pick<NotifyPrefs, 'soundOn' | 'vibrateOn'>>;
 }
@@ -22,7 +18,7 @@ interface PresenterPorts {
 export type PushPresenter = ReturnType<typeof createPushPresenter>;
 
 /** Shows and removes notifications by their id. Every function may fail. */
-export function createPushPresenter({ notifications, notifyPrefs }: PresenterPorts) {
+export function createPushPresenter({ notifyPrefs }: PresenterPorts) {
   return {
     async present(id: string, label: NotificationLabel): Promise<void> {
       const prefs = await notifyPrefs().catch(() => DEFAULT_NOTIFY_PREFS);
