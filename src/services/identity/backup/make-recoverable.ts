@@ -25,9 +25,7 @@ const STORE_FAILED = '加密备份写入 store 失败（②enc_blob→store）�
 
 export type BackupPorts = RivalPorts &
   Pick<ReturnType<typeof createUnfinishedShares>, 'noteShares' | 'forgetShares'> &
-  Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'> & {
-    readGateOf(index: string): OpenGate | undefined;
-  };
+  Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'>;
 
 interface NewIdentity {
   did: Did;
@@ -71,7 +69,7 @@ export async function makeRecoverable(
   const reader =
     open.kind === 'oidc'
       ? open
-      : (ports.readGateOf(credential.index) ?? (await credential.openGate('read')));
+      : (ports.proofWithoutIdentity(credential.index)?.gate ?? (await credential.openGate('read')));
   const rival = watchForRival(ports, { nodes, credential, reader, writer, shares, blobs });
 
   phase('threshold-backup');

@@ -59,8 +59,14 @@ export type RecoveryOutcome =
       hasPassword?: boolean;
     };
 
-/** What a sign-in has found of an identity. The registration that follows may replace only this. */
-export interface Remains {
+/**
+ * The proof that the user has the wallet or account of a sign-in that has found no identity. The
+ * registration that follows uses it to look for a backup from another phone, so that the user
+ * needn't sign with the wallet again. It may replace only `old` and `shares`.
+ */
+interface ProofWithoutIdentity {
+  index: string;
+  gate: OpenGate;
   /** The backup of a revoked or never registered identity. */
   old?: { did: Did; backup: Store.BackupBlobs };
   /** The key shares on the threshold nodes if there is no backup. */
@@ -88,17 +94,12 @@ type RecoveryPorts = Pick<ReturnType<typeof createUnfinishedShares>, 'unfinished
  * that belongs to the identity, and the two-step password if one is set.
  */
 export function createRecovery(ports: RecoveryPorts) {
-  /**
-   * The proof that the user has the wallet or account of the last sign-in, if that found no
-   * identity. The registration that follows uses it to look for a backup from another phone, so
-   * that the user needn't sign with the wallet again.
-   */
-  let proofWithoutIdentity: { index: string; gate: OpenGate; remains: Remains } | undefined;
+  let proof: ProofWithoutIdentity | undefined;
   /** The identity that this phone was creating when the creation failed. */
   let unfinished: Did | undefined;
 
   function forgetReadGate(index: string): void {
-    if (proofWithoutIdentity?.index === index) proofWithoutIdentity = undefined;
+    if (proof?.index === index) proof = undefined;
   }
 
   class NeedPasswordError extends Error {
@@ -156,7 +157,7 @@ export function createRecovery(ports: RecoveryPorts) {
     if (!backup) {
       const own = await ports.unfinishedShares(credential.index);
       const shares = await findOlderKey(nodes, gate, own);
-      proofWithoutIdentity = { index: credential.index, gate, remains: { shares } };
+      proof = { index: credential.index, gate, shares };
       return shares.length > 0 ? 'missing' : null;
     }
 
@@ -166,8 +167,7 @@ export function createRecovery(ports: RecoveryPorts) {
       const did = credential.didFor(salt);
       const { accountIkPub, valid } = await ports.storeGetAccountIK(did);
       if (!valid) {
-        const remains = { old: { did, backup }, shares: [] };
-        proofWithoutIdentity = { index: credential.index, gate, remains };
+        proof = { index: credential.index, gate, old: { did, backup }, shares: [] };
         // The backup of a revoked or unregistered identity isn't deleted here: the store may be
         // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
@@ -216,12 +216,7 @@ export function createRecovery(ports: RecoveryPorts) {
   return {
     NeedPasswordError,
 
-    readGateOf: (index: string): OpenGate | undefined =>
-      proofWithoutIdentity?.index === index ? proofWithoutIdentity.gate : undefined,
-
-    /** Returns what the last sign-in has found, if that is no identity. */
-    remainsOf: (index: string): Remains | undefined =>
-      proofWithoutIdentity?.index === index ? proofWithoutIdentity.remains : undefined,
+    proofWithoutIdentity: (index: string) => (proof?.index === index ? proof : undefined),
 
     /**
      * Forgets the proof from the last sign-in. Call this as soon as the account or wallet that was

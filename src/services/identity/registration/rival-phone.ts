@@ -5,7 +5,7 @@ import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { type ShamirShare, shamirCombine } from '@/services/crypto';
 import { findOlderKey, type ShareHash } from '@/services/identity/backup/older-key';
-import type { Remains } from '@/services/identity/backup/recovery';
+import type { createRecovery } from '@/services/identity/backup/recovery';
 import { readShare, type ThresholdNode } from '@/services/identity/backup/threshold-client';
 import type { Credential, OpenGate } from '@/services/identity/credential';
 import { otherAccount } from '@/services/identity/reauth';
@@ -25,8 +25,8 @@ const FRESH_MS = 3000;
 const PAUSES_MS = [500, 1500];
 
 export type RivalPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
-  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> & {
-    remainsOf(index: string): Remains | undefined;
+  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
+  Pick<ReturnType<typeof createRecovery>, 'proofWithoutIdentity'> & {
     t(text: string): string;
   };
 
@@ -143,7 +143,7 @@ export function watchForRival(
      * Throws if the servers have anything else of an identity: the user hasn't agreed to lose that.
      */
     async removeRemains(): Promise<void> {
-      const { old, shares: agreed = [] } = ports.remainsOf(credential.index) ?? {};
+      const { old, shares: agreed = [] } = ports.proofWithoutIdentity(credential.index) ?? {};
       const backup = await readBackup();
       if (!backup) {
         if (!old) await expectNoOlderKey(agreed);
