@@ -4,6 +4,7 @@ import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import type { CallManager } from '@/services/call/call-manager';
+import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import type { AnswerSource, CallMediaType } from '@/services/call/manager/call-manager-types';
 import { outgoingGuardMessage } from '@/services/call/outgoing-guard';
 import { canStartOutgoing } from '@/services/call/view/call-view-rules';
@@ -20,13 +21,7 @@ const MAKE_WAY_MS = 2000;
 interface CallActionsPorts
   extends Pick<
     CallStorePorts,
-    | 'foreground'
-    | 'permissions'
-    | 'prompt'
-    | 'door'
-    | 'redialThrottle'
-    | 'isBlocked'
-    | 'readViewSources'
+    'foreground' | 'permissions' | 'door' | 'redialThrottle' | 'isBlocked' | 'readViewSources'
   > {
   state: CallStoreState;
   whenBound(): Promise<unknown>;
@@ -40,7 +35,7 @@ interface CallActionsPorts
  * system's call screen. Results appear in the store.
  */
 export function createCallActions(ports: CallActionsPorts) {
-  const { state, devices, camera, answering, foreground, permissions, prompt, door } = ports;
+  const { state, devices, camera, answering, foreground, permissions, door } = ports;
   let isStarting = false;
 
   /**
@@ -81,7 +76,7 @@ export function createCallActions(ports: CallActionsPorts) {
       if (microphone.isMissing) return state.patch({ startBlocked: t('没有可用的麦克风') });
       // The user has just refused the permission, so no message is needed.
       if (!microphone.needsSettings) return;
-      const choice = await prompt.askCallPermissionSettings('mic');
+      const choice = await askCallPermissionSettings('mic');
       if (choice === 'settings') await permissions.openAppSettings();
       return;
     }

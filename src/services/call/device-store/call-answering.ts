@@ -1,5 +1,6 @@
 import { logFailure } from '@/lib/errors';
 import type { CallManager } from '@/services/call/call-manager';
+import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import type { AnswerSource } from '@/services/call/manager/call-manager-types';
 import { measureCallStep } from '@/services/call-media/call-step-timing';
 import type { CallCamera } from './call-camera';
@@ -8,7 +9,7 @@ import type { CallRinger } from './call-ringer';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
-interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'prompt' | 'door'> {
+interface CallAnsweringPorts extends Pick<CallStorePorts, 'permissions' | 'door'> {
   state: Pick<CallStoreState, 'get' | 'machines'>;
   ringer: CallRinger;
   camera: CallCamera;
@@ -25,7 +26,7 @@ export type CallAnswering = ReturnType<typeof createCallAnswering>;
 
 /** Asks for the permissions that a ringing call needs, then answers it. */
 export function createCallAnswering(ports: CallAnsweringPorts) {
-  const { state, ringer, camera, permissions, prompt, door } = ports;
+  const { state, ringer, camera, permissions, door } = ports;
   /** Meeting ids of calls that are being answered. */
   const underWay = new Set<string>();
 
@@ -61,7 +62,7 @@ export function createCallAnswering(ports: CallAnsweringPorts) {
     whenDeclined: Decision,
     isActive: () => boolean,
   ): Promise<Decision> {
-    const choice = await prompt.askCallPermissionSettings(scene);
+    const choice = await askCallPermissionSettings(scene);
     if (choice === 'canceled' || !isActive()) return 'wait';
     if (choice === 'decline') return whenDeclined;
     await permissions.openAppSettings();

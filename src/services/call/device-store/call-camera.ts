@@ -1,10 +1,11 @@
 import { t } from '@/i18n/i18n';
+import { askCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import { showCallNotice } from './call-notice';
 import type { CallStoreState } from './call-store-state';
 import type { CallStorePorts } from './call-store-types';
 
 interface CallCameraPorts
-  extends Pick<CallStorePorts, 'foreground' | 'permissions' | 'prompt' | 'door' | 'nameOf'> {
+  extends Pick<CallStorePorts, 'foreground' | 'permissions' | 'door' | 'nameOf'> {
   state: Pick<CallStoreState, 'get' | 'machines' | 'isLive'>;
 }
 
@@ -12,7 +13,7 @@ export type CallCamera = ReturnType<typeof createCallCamera>;
 
 /** Turns on the camera during a call, after asking for the permission if necessary. */
 export function createCallCamera(ports: CallCameraPorts) {
-  const { state, foreground, permissions, prompt, door, nameOf } = ports;
+  const { state, foreground, permissions, door, nameOf } = ports;
   /** Meeting ids of calls whose user is being asked for the camera. */
   const asking = new Set<string>();
   /** Whether the user allowed the camera when answering, so that they aren't asked again. */
@@ -41,7 +42,7 @@ export function createCallCamera(ports: CallCameraPorts) {
     }
 
     machines.devices.noteCameraDenied();
-    if (!needsSettings || (await prompt.askCallPermissionSettings('video')) !== 'settings') return;
+    if (!needsSettings || (await askCallPermissionSettings('video')) !== 'settings') return;
     if (!isActive()) return;
     awaitsSettings = meetingId;
     await permissions.openAppSettings();

@@ -1,6 +1,7 @@
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
+import { cancelCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import { createDeviceController } from '@/services/call/device-controller';
 import type { CallState } from '@/services/call/manager/call-manager-types';
 import type { CallRuntime } from '@/services/call/runtime/create-call-runtime';
@@ -19,10 +20,7 @@ const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 300_000;
 
 interface CallBindingPorts
-  extends Pick<
-    CallStorePorts,
-    'foreground' | 'prompt' | 'loadMachinery' | 'isBlocked' | 'subscribeContacts'
-  > {
+  extends Pick<CallStorePorts, 'foreground' | 'loadMachinery' | 'isBlocked' | 'subscribeContacts'> {
   state: CallStoreState;
   devices: CallDevices;
   camera: CallCamera;
@@ -34,7 +32,7 @@ interface CallBindingPorts
  * sign-out.
  */
 export function createCallRuntimeBinding(ports: CallBindingPorts) {
-  const { state, devices, camera, effects, foreground, prompt } = ports;
+  const { state, devices, camera, effects, foreground } = ports;
   const inTurn = createQueue();
   let machinery: CallMachinery | undefined;
   let boundTo: DidHex | null = null;
@@ -52,7 +50,7 @@ export function createCallRuntimeBinding(ports: CallBindingPorts) {
     machinery?.teardownCallRuntime();
     const machines = state.machines();
     if (!machines) return;
-    prompt.cancelCallPermissionSettings();
+    cancelCallPermissionSettings();
     // Drops the call before the listeners are removed, because these turn off its sounds and
     // devices.
     machines.manager.reset();

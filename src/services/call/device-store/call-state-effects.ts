@@ -1,5 +1,6 @@
 import { t } from '@/i18n/i18n';
 import { logFailure } from '@/lib/errors';
+import { cancelCallPermissionSettings } from '@/services/call/call-permission-prompt';
 import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
 import { isConnectionFailedReason, isDeactivatedReason } from '@/services/call/view/call-texts';
 import { HEALTHY_CALL } from '@/services/call-media/network-health';
@@ -9,8 +10,7 @@ import type { CallRinger } from './call-ringer';
 import { type CallStoreState, isLivePhase } from './call-store-state';
 import type { CallOutcome, CallStorePorts } from './call-store-types';
 
-interface CallEffectsPorts
-  extends Pick<CallStorePorts, 'foreground' | 'prompt' | 'door' | 'nameOf'> {
+interface CallEffectsPorts extends Pick<CallStorePorts, 'foreground' | 'door' | 'nameOf'> {
   state: CallStoreState;
   ringer: CallRinger;
   devices: CallDevices;
@@ -29,7 +29,7 @@ export type CallStateEffects = ReturnType<typeof createCallStateEffects>;
  *   over         all of it off, and a card with the reason if the call failed
  */
 export function createCallStateEffects(ports: CallEffectsPorts) {
-  const { state, ringer, devices, camera, foreground, prompt, door, nameOf } = ports;
+  const { state, ringer, devices, camera, foreground, door, nameOf } = ports;
   /**
    * The result of the call that is just ending. The call manager reports it before the phase
    * "ended".
@@ -116,7 +116,7 @@ export function createCallStateEffects(ports: CallEffectsPorts) {
       const { call: before } = state.get();
       const isOther = next.meetingId !== before.meetingId || next.phase === 'idle';
       if (next.phase === 'ending' || next.phase === 'idle') {
-        prompt.cancelCallPermissionSettings();
+        cancelCallPermissionSettings();
         camera.forget();
         door.leave(before.meetingId);
       }

@@ -1,5 +1,4 @@
 import type { Did } from '@/lib/did';
-import type * as CallPermissionPrompt from '@/services/call/call-permission-prompt';
 import type {
   CallEndResult,
   CallMediaType,
@@ -52,10 +51,6 @@ export interface RingPrefs {
 export interface CallStorePorts {
   foreground: CallForeground;
   hints: Pick<IncomingCallHints, 'peekMatchingAction'>;
-  prompt: Pick<
-    typeof CallPermissionPrompt,
-    'askCallPermissionSettings' | 'cancelCallPermissionSettings'
-  >;
   permissions: Pick<
     typeof CallPermissions,
     'ensureCallPermissions' | 'cameraPermissionGranted' | 'openAppSettings'

@@ -1,6 +1,5 @@
 import { useSyncExternalStore } from 'react';
 import { firstPageShown } from '@/platform/first-page';
-import * as prompt from '@/services/call/call-permission-prompt';
 import type { CallDeviceState } from '@/services/call/device-controller';
 import type { CallEndResult, CallState } from '@/services/call/manager/call-manager-types';
 import { callForeground } from '@/services/call/ringing/call-foreground';
@@ -17,7 +16,6 @@ import { createCallStore } from './create-call-store';
 const store = createCallStore({
   foreground: callForeground,
   hints: incomingCallHints,
-  prompt,
   permissions,
   door: deviceDoor,
   redialThrottle,

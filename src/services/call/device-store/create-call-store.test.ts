@@ -5,7 +5,6 @@ import { createSnapshot } from '@/lib/snapshot';
 import type { CallManager } from '@/services/call/call-manager';
 import {
   answerCallPermissionSettings,
-  askCallPermissionSettings,
   cancelCallPermissionSettings,
 } from '@/services/call/call-permission-prompt';
 import type { CallState } from '@/services/call/manager/call-manager-types';
@@ -85,7 +84,6 @@ async function setUp() {
   const store = createCallStore({
     ...{ foreground, permissions, ringPrefs, hints, isBlocked, door },
     subscribeContacts: contacts.add,
-    prompt: { askCallPermissionSettings, cancelCallPermissionSettings },
     redialThrottle: createRedialThrottle(),
     nameOf: async () => 'Ann',
     readViewSources: async () => ({

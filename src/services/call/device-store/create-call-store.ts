@@ -20,7 +20,7 @@ import type { CallStorePorts } from './call-store-types';
  * The manager and the modules that it needs are loaded when somebody signs in.
  */
 export function createCallStore(ports: CallStorePorts) {
-  const { foreground, prompt, permissions, door, nameOf } = ports;
+  const { foreground, permissions, door, nameOf } = ports;
   const state = createCallStoreState();
   const devices = createCallDevices(state);
   const ringer = createCallRinger({
@@ -29,14 +29,13 @@ export function createCallStore(ports: CallStorePorts) {
     hints: ports.hints,
     ringPrefs: ports.ringPrefs,
   });
-  const camera = createCallCamera({ state, foreground, permissions, prompt, door, nameOf });
+  const camera = createCallCamera({ state, foreground, permissions, door, nameOf });
   const effects = createCallStateEffects({
     state,
     ringer,
     devices,
     camera,
     foreground,
-    prompt,
     door,
     nameOf,
   });
@@ -46,7 +45,6 @@ export function createCallStore(ports: CallStorePorts) {
     camera,
     effects,
     foreground,
-    prompt,
     loadMachinery: ports.loadMachinery,
     isBlocked: ports.isBlocked,
     subscribeContacts: ports.subscribeContacts,
@@ -62,10 +60,9 @@ export function createCallStore(ports: CallStorePorts) {
       whenBound,
       devices,
       camera,
-      answering: createCallAnswering({ state, ringer, camera, permissions, prompt, door }),
+      answering: createCallAnswering({ state, ringer, camera, permissions, door }),
       foreground,
       permissions,
-      prompt,
       door,
       redialThrottle: ports.redialThrottle,
       isBlocked: ports.isBlocked,
