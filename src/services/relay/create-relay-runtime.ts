@@ -1,8 +1,25 @@
+import { appCore } from '@/core/app-core';
+import * as prefNotice from '@/services/account/pref-notice';
 import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import * as contactService from '@/services/contacts/contact-service';
+import * as contactsSync from '@/services/contacts/contacts-sync';
+import { lookUpNameForOthers } from '@/services/contacts/peer-profiles';
+import * as devices from '@/services/e2ee/device-session';
 import { did16 } from '@/services/e2ee/device-signer';
-import { kvGet, kvSet } from '@/state/persist';
+import * as announcements from '@/services/groups/announcements/announcement-service';
+import { loadGroupVisibleFrom } from '@/services/groups/device-store/group-visible-from';
+import * as normalGroups from '@/services/groups/normal/normal-group-service';
+import * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
+import * as groupTransport from '@/services/groups/wire/group-transport';
+import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
+import { prewarmRelays } from '@/services/sfu/relay-selector';
+import type * as ChatStore from '@/state/chats';
+import type * as ContactStore from '@/state/contacts';
+import type * as GroupStore from '@/state/groups';
 import { defaultDecryptorDeps } from './decryptor';
 import { createCallSignalIntake } from './dispatch/call-signal-intake';
+import type { OwnNoticePorts } from './dispatch/own-notices';
+import type { GroupFlowPorts } from './groups/group-flow-ports';
 import { createGroupFlows } from './groups/group-flows';
 import { createRelayReceiving } from './inbound/relay-receiving';
 import { createCallAccount } from './lifecycle/call-account';
@@ -13,8 +30,16 @@ import { isMessageLost } from './outbound/lost-text-finder';
 import { createRelaySending } from './outbound/relay-sending';
 import { publishPairChannel } from './pair-channel';
 import type { PairMessage } from './pair-message';
-import type { RelayRuntimePorts } from './relay-runtime-ports';
 import type { RelayTransport } from './relay-transport';
+
+/** What the relay service uses of the app's stores, which services can't import. */
+export interface RelayRuntimePorts {
+  chatStore: typeof ChatStore;
+  contactStore: typeof ContactStore;
+  groupStore: typeof GroupStore;
+  hasAppliedToGroup: GroupFlowPorts['hasAppliedToGroup'];
+  refreshAccountPrefs: OwnNoticePorts['refreshAccountPrefs'];
+}
 
 export type RelayService = ReturnType<typeof createRelayRuntime>;
 
@@ -27,7 +52,8 @@ export type RelayService = ReturnType<typeof createRelayRuntime>;
  *     groups ───────────┘                 └─ pulls (stores) ──────────┘             groups, calls
  */
 export function createRelayRuntime(ports: RelayRuntimePorts) {
-  const { chats, chatStore, contactService, prefNotice, devices, callRefs, meetingAnswers } = ports;
+  const { chatStore, contactStore, groupStore } = ports;
+  const chats = appCore.messages;
   // All parts ask this object about the signed-in account. It passes their questions on to
   // `lifecycle`, which is created after them, because it starts them.
   const account: RunningAccount = {
@@ -40,19 +66,19 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     visibleFromReady: () => lifecycle.visibleFromReady(),
   };
   const callSignals = createCallSignalIntake(callEventIngress);
-  const sending = createRelaySending(account, ports, callSignals);
+  const sending = createRelaySending(account, callSignals);
   const groups = createGroupFlows({
     account,
     chats,
     chatStore,
-    contactStore: ports.contactStore,
-    contactsSync: ports.contactsSync,
-    groupStore: ports.groupStore,
-    normalGroups: ports.normalGroups,
-    privacyGroups: ports.privacyGroups,
-    announcements: ports.announcements,
-    groupTransport: ports.groupTransport,
-    lookUpNameForOthers: ports.lookUpNameForOthers,
+    contactStore,
+    contactsSync,
+    groupStore,
+    normalGroups,
+    privacyGroups,
+    announcements,
+    groupTransport,
+    lookUpNameForOthers,
     sendPlaintext: sending.sendPlaintext,
     isMessageLost,
     hasAppliedToGroup: ports.hasAppliedToGroup,
@@ -64,9 +90,6 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
 
   const lifecycle: MessageLifecycle = createMessageLifecycle({
     calls: createCallAccount({
-      callEvents: callEventIngress,
-      callRefs,
-      meetingAnswers,
       signaling: sending.calls,
       answerConference: sending.answerConference,
       async askForMeetingAnswers() {
@@ -74,13 +97,12 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
         await lifecycle.ensureWakuConnected();
         await sending.askForMeetingAnswers();
       },
-      kv: { get: kvGet, set: kvSet },
     }),
     chats,
-    contactStore: ports.contactStore,
+    contactStore,
     devices,
     groups,
-    groupStore: ports.groupStore,
+    groupStore,
     ingress,
     pulls,
     recovery,
@@ -90,9 +112,9 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
       unbindSenders: () => senders.unbindSenders(),
     },
     defaultDecryptorDeps,
-    loadGroupVisibleFrom: ports.loadGroupVisibleFrom,
-    prewarmRelays: ports.prewarmRelays,
-    requestDeviceCheck: ports.requestDeviceCheck,
+    loadGroupVisibleFrom,
+    prewarmRelays,
+    requestDeviceCheck,
   });
   const senders: ChatStoreSenders = createChatStoreSenders({
     chatStore,

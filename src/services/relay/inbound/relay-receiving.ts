@@ -1,5 +1,12 @@
+import { appCore } from '@/core/app-core';
 import { markColdStart } from '@/diagnostics/cold-start';
 import { pushCallNoise } from '@/diagnostics/push-diag-log';
+import { logFailure } from '@/lib/errors';
+import * as callRefs from '@/services/call/signals/call-ref-links';
+import * as meetingAnswers from '@/services/call/signals/meeting-answers';
+import * as contactsSync from '@/services/contacts/contacts-sync';
+import * as devices from '@/services/e2ee/device-session';
+import type { RelayRuntimePorts } from '@/services/relay/create-relay-runtime';
 import {
   createMessageDispatcher,
   type MessageDispatcherPorts,
@@ -9,7 +16,6 @@ import type { GroupFlows } from '@/services/relay/groups/group-flows';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { RelaySending } from '@/services/relay/outbound/relay-sending';
 import * as receiptLedger from '@/services/relay/receipts/receipt-ledger';
-import type { RelayRuntimePorts } from '@/services/relay/relay-runtime-ports';
 import { createOfflinePulls, type OfflinePulls } from '@/services/relay/sync/offline-pulls';
 import { createReactionReconcile } from '@/services/relay/sync/reaction-reconcile';
 import { listStrangers } from '@/services/relay/sync/stranger-list';
@@ -32,7 +38,8 @@ export function createRelayReceiving(
   sending: RelaySending,
   groups: GroupFlows,
 ) {
-  const { chats, chatStore, contactStore, callRefs, devices } = ports;
+  const { chatStore, contactStore, refreshAccountPrefs } = ports;
+  const chats = appCore.messages;
   const { sendPlaintext, sendReceipt } = sending;
   let myGroupsSyncHandler: MyGroupsSyncHandler | null = null;
 
@@ -45,14 +52,19 @@ export function createRelayReceiving(
     chats,
     chatStore,
     contactStore,
-    contactsSync: ports.contactsSync,
+    contactsSync,
     groups,
-    meetingAnswers: ports.meetingAnswers,
+    meetingAnswers,
     receipts: receiptLedger,
     ownCopies: createOwnCopies({ account, pullPeer }),
     signaling: sending.calls,
-    notePushedRefDecoded: ports.notePushedRefDecoded,
-    refreshAccountPrefs: ports.refreshAccountPrefs,
+    notePushedRefDecoded(ref, kind) {
+      // This module is loaded late, so that messaging can start without the code for calls.
+      import('@/services/call/signals/call-ref-resolve')
+        .then(({ notePushedRefDecoded }) => notePushedRefDecoded(ref, kind))
+        .catch(logFailure('[relay-service] call ref link failed (ignored):'));
+    },
+    refreshAccountPrefs,
     repeatMeetingAnswers: sending.repeatMeetingAnswers,
     myGroupsSyncHandler: () => myGroupsSyncHandler,
   });

@@ -1,26 +1,15 @@
 import { logFailure } from '@/lib/errors';
 import { NOBODY } from '@/lib/received-values';
-import type { callEventIngress } from '@/services/call/signals/call-event-ingress';
-import type * as CallRefs from '@/services/call/signals/call-ref-links';
-import type * as MeetingAnswers from '@/services/call/signals/meeting-answers';
+import { callEventIngress } from '@/services/call/signals/call-event-ingress';
+import { bindCallRefLinkAccount } from '@/services/call/signals/call-ref-links';
+import * as meetingAnswers from '@/services/call/signals/meeting-answers';
 import type { SignalingClient } from '@/services/call/signals/signaling-client';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { SideWires } from '@/services/relay/outbound/side-wires';
+import { kvGet, kvSet } from '@/state/persist';
 
-interface CallAccountPorts {
-  callEvents: Pick<typeof callEventIngress, 'activateAccount' | 'deactivate'>;
-  callRefs: Pick<typeof CallRefs, 'bindCallRefLinkAccount'>;
-  meetingAnswers: Pick<
-    typeof MeetingAnswers,
-    | 'bindMeetingAnswers'
-    | 'restoreMeetingAnswers'
-    | 'bindMeetingAnswerSender'
-    | 'learnMeetingServers'
-  >;
+interface CallAccountPorts extends Pick<SideWires, 'answerConference' | 'askForMeetingAnswers'> {
   signaling: Pick<SignalingClient, 'reset'>;
-  answerConference: SideWires['answerConference'];
-  askForMeetingAnswers: SideWires['askForMeetingAnswers'];
-  kv: Parameters<typeof MeetingAnswers.restoreMeetingAnswers>[0];
 }
 
 export type CallAccount = ReturnType<typeof createCallAccount>;
@@ -29,23 +18,21 @@ export type CallAccount = ReturnType<typeof createCallAccount>;
  * Tells the modules for calls and meetings which identity is signed in, so that they use its data.
  */
 export function createCallAccount(ports: CallAccountPorts) {
-  const { callEvents, callRefs, meetingAnswers } = ports;
-
   return {
     /**
      * Tells the modules for calls which identity's stored data they should use. During a sign-in,
      * this may not be the identity for which messaging runs.
      */
     follow(own: DeviceSession | null): void {
-      callRefs.bindCallRefLinkAccount(own?.did ?? null);
+      bindCallRefLinkAccount(own?.did ?? null);
       meetingAnswers.bindMeetingAnswers(own?.did ?? NOBODY, own?.deviceId ?? '');
     },
 
     async start(own: DeviceSession): Promise<void> {
-      await callEvents.activateAccount(own.did);
+      await callEventIngress.activateAccount(own.did);
       ports.signaling.reset();
       meetingAnswers.bindMeetingAnswers(own.did, own.deviceId);
-      await meetingAnswers.restoreMeetingAnswers(ports.kv, own.signedInAt);
+      await meetingAnswers.restoreMeetingAnswers({ get: kvGet, set: kvSet }, own.signedInAt);
       meetingAnswers.bindMeetingAnswerSender(ports.answerConference, ports.askForMeetingAnswers);
     },
 
@@ -59,6 +46,6 @@ export function createCallAccount(ports: CallAccountPorts) {
         .catch(logFailure('[relay-service] own devices not asked for their meetings:'));
     },
 
-    stop: (): void => callEvents.deactivate(),
+    stop: (): void => callEventIngress.deactivate(),
   };
 }

@@ -1,14 +1,17 @@
+import { appCore } from '@/core/app-core';
 import { bodyOf, type Did } from '@/lib/did';
+import * as callTiming from '@/services/call/call-timing';
+import * as meetingAnswers from '@/services/call/signals/meeting-answers';
 import { createSignalingClient } from '@/services/call/signals/signaling-client';
 import type { SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
 import { frameText } from '@/services/chat/codecs/payloads';
+import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import type { createCallSignalIntake } from '@/services/relay/dispatch/call-signal-intake';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { createMessageWireActions } from '@/services/relay/message-wire-actions';
 import { createPlaintextSender, type SentMessage } from '@/services/relay/plaintext-sender';
 import { createReceiptDispatcher } from '@/services/relay/receipts/receipt-dispatcher';
 import * as receiptLedger from '@/services/relay/receipts/receipt-ledger';
-import type { RelayRuntimePorts } from '@/services/relay/relay-runtime-ports';
 import { warmStoreDevices } from '@/services/store/device-roster';
 import { createOwnDeviceNotices } from './own-device-notices';
 import { createSideWires } from './side-wires';
@@ -21,10 +24,9 @@ export type RelaySending = ReturnType<typeof createRelaySending>;
  */
 export function createRelaySending(
   account: RunningAccount,
-  ports: RelayRuntimePorts,
   { takeSignal }: Pick<ReturnType<typeof createCallSignalIntake>, 'takeSignal'>,
 ) {
-  const { callTiming, chats, meetingAnswers, requestDeviceCheck } = ports;
+  const chats = appCore.messages;
   const { send: sendPlaintext } = createPlaintextSender({
     account,
     callTiming,
