@@ -3,6 +3,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import type { GroupIdentity } from '@/services/crypto';
+import { readOpenGroup } from '@/services/groups/normal/normal-group-invites';
 import { ensureInvite, regenerateInvite } from '@/services/groups/normal/normal-group-service';
 import { buildPrivacyInviteLink } from '@/services/groups/privacy/create-privacy-group-service';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
@@ -13,7 +14,6 @@ import {
   savePrivacyInviteLink,
 } from '@/services/groups/privacy/privacy-invite-store';
 import { getInviteToken } from '@/services/groups/requests/group-invite-requests';
-import { getGroup } from '@/services/groups/requests/group-requests';
 import type { GroupRecord, InviteExpiryState } from '@/services/groups/requests/group-types';
 import { assertInviteExpirySession } from '@/services/groups/requests/invite-expiry';
 import { getPrivacyGroup } from '@/services/groups/requests/privacy-group-requests';
@@ -65,12 +65,6 @@ interface PrivateOwner {
  * missing there, as on a new phone, the phone signs it again.
  */
 export function createGroupInviteLoader({ setGroupInviteExpiry }: GroupInviteLoaderPorts) {
-  async function readOpenGroup(groupId: string, signal: AbortSignal): Promise<GroupRecord> {
-    const group = await unlessCancelled(signal, getGroup(groupId, { foreground: true }));
-    if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
-    return group;
-  }
-
   async function checkIdentity(did: Did, signal: AbortSignal): Promise<void> {
     assertInviteExpirySession(await unlessCancelled(signal, requireSession()), did);
   }

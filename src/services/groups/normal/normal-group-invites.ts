@@ -33,6 +33,14 @@ export interface NormalGroupInvitesPorts {
     Pick<ReturnType<typeof createInviteCardState>, 'settlePendingInviteApplication'>;
 }
 
+/** Reads a group from its store. Fails if there is none, or if the group was dissolved. */
+export async function readOpenGroup(groupId: string, signal?: AbortSignal): Promise<GroupRecord> {
+  const group = await getGroup(groupId, { foreground: true });
+  if (signal?.aborted) throw new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
+  if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
+  return group;
+}
+
 /** Manages the invites of normal groups, and the applications to join them. */
 export function createNormalGroupInvites({
   authSnapshot,
@@ -40,13 +48,6 @@ export function createNormalGroupInvites({
   chats,
   inviteState,
 }: NormalGroupInvitesPorts) {
-  async function readOpenGroup(groupId: string, signal?: AbortSignal): Promise<GroupRecord> {
-    const group = await getGroup(groupId, { foreground: true });
-    if (signal?.aborted) throw new CodedError('ERR_CANCELLED', 'group-invite: request cancelled');
-    if (!group || group.dissolved) throw groupInviteError('ERR_NOT_FOUND');
-    return group;
-  }
-
   /**
    * Creates version `ver` of the group's invite, without an expiry. Invites of older versions stop
    * working.

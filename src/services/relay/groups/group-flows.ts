@@ -3,8 +3,6 @@ import { logFailure } from '@/lib/errors';
 import { decodeGroupReceipt } from '@/services/chat/codecs/payloads';
 import { subscribeReplacedKeys } from '@/services/groups/keys/group-keyring';
 import { traceKey } from '@/services/groups/keys/key-trace';
-import { knownEpoch } from '@/services/groups/requests/known-epochs';
-import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { GroupFlowPorts } from './group-flow-ports';
 import { memberIn } from './group-members';
 import { createGroupHistory, type GroupHistory } from './inbound/group-history';
@@ -15,7 +13,6 @@ import { createPrivacyIntake } from './inbound/privacy-intake';
 import { createGroupKeyFlows, type GroupKeyFlows } from './keys/group-key-flows';
 import { createEpochCatchUp } from './outbound/epoch-catch-up';
 import { createGroupBroadcasts } from './outbound/group-broadcasts';
-import { findRefused, findStored } from './outbound/group-store-search';
 import { createNormalSenders } from './outbound/normal-senders';
 import { createPrivacySenders } from './outbound/privacy-senders';
 import { createTextRepeats } from './outbound/text-repeats';
@@ -38,7 +35,7 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
 export function createGroupFlows(ports: GroupFlowPorts) {
   const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
-  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline });
+  const epochs = createEpochCatchUp(account);
   const { repeatText, ...normalSenders } = createNormalSenders({
     account,
     groupStore,
@@ -82,9 +79,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     traceKey('replaced', groupId);
     void repeatLostTexts(groupId);
   });
-  const reviewLiveTexts = createLiveTextReview({
-    ...{ account, chats, groupStore, findRefused, findStored },
-  });
+  const reviewLiveTexts = createLiveTextReview({ account, chats, groupStore });
   const history: GroupHistory = createGroupHistory({
     account,
     chats,

@@ -3,7 +3,13 @@ import { serverTimeNow } from '@/core/server-clock';
 import { canonicalDid } from '@/lib/did';
 import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
 import { rowId } from '@/services/chat/messages/chat-fixture';
+import { findRefused, findStored } from '@/services/relay/groups/outbound/group-store-search';
 import { createLiveTextReview } from './live-text-review';
+
+vi.mock('@/services/relay/groups/outbound/group-store-search', () => ({
+  findRefused: vi.fn(),
+  findStored: vi.fn(),
+}));
 
 const [SELF, ANN, BEN] = ['aa', 'a1', 'b2'].map((hex) => canonicalDid(hex.repeat(16)));
 
@@ -26,19 +32,19 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
       textBy('there', 1, { fromMe: true, status: 'sent' }),
     ].map((message) => [message.id, message]),
   );
-  const findRefused = vi.fn(
-    async (_session, _groupId, texts: readonly (MessageOrder & { id: string })[]) =>
-      texts.filter(({ id }) => !kept.includes(id)),
+  const isKept = (text: MessageOrder) => kept.includes(`${text.dev}:${text.seq}`);
+  vi.mocked(findRefused).mockImplementation(async (_session, _groupId, texts) =>
+    texts.filter((text) => !isKept(text)),
   );
+  vi.mocked(findStored)
+    .mockClear()
+    .mockImplementation(async (_session, _groupId, texts) => texts.filter(isKept));
   const aside = new Map<string, ChatMessage>();
   /** Hides a text, or shows it again. */
   function move(id: string, from: Map<string, ChatMessage>, to: Map<string, ChatMessage>): void {
     const text = from.get(id);
     if (text && from.delete(id)) to.set(id, text);
   }
-  const findStored = vi.fn(async (_session, _groupId, texts: readonly { id: string }[]) =>
-    texts.filter(({ id }) => kept.includes(id)),
-  );
   const members = [rowOf(ANN, 'owner'), rowOf(BEN), rowOf(SELF)];
   const start = () =>
     createLiveTextReview({
@@ -58,15 +64,12 @@ function setUp({ muteAllUntil = 0, kept = [] as string[], kind = 'group' } = {})
         },
       },
       groupStore: { getGroupMembers: () => members, getMuteAllUntil: () => muteAllUntil },
-      ...{ findRefused, findStored },
     } as never);
   const hear = (seq: number) =>
     void shown.set(rowId(`ben:${seq}`), textBy('ben', seq, { senderDid: BEN }));
   return {
     review: start(),
     start,
-    findRefused,
-    findStored,
     members,
     hear,
     left: () => [...shown.keys()].join(' '),
@@ -97,9 +100,9 @@ test.each([
 });
 
 test('what a store doesn’t tell is asked again, also of somebody who was removed', async () => {
-  const { review, findRefused, members, left } = setUp();
+  const { review, members, left } = setUp();
   members.splice(1, 1);
-  findRefused.mockRejectedValueOnce(new Error('offline'));
+  vi.mocked(findRefused).mockRejectedValueOnce(new Error('offline'));
   await expect(review('walks')).rejects.toThrow('offline');
   expect(left()).toBe(ALL);
   await review('walks');
@@ -107,11 +110,11 @@ test('what a store doesn’t tell is asked again, also of somebody who was remov
 });
 
 test('what comes while the store is asked is asked for, too', async () => {
-  const { review, findRefused, hear, left } = setUp({ kept: ['ann:1', 'ben:6'] });
-  findRefused.mockImplementationOnce(async (_session, _groupId, texts) => {
+  const { review, hear, left } = setUp({ kept: ['ann:1', 'ben:6'] });
+  vi.mocked(findRefused).mockImplementationOnce(async (_session, _groupId, texts) => {
     hear(5);
     hear(6);
-    return texts.filter(({ id }) => id !== 'ann:1');
+    return texts.filter(({ dev }) => dev !== 'ann');
   });
   await review('walks', true);
   expect(left()).toBe('ann:1 ben:3 ben:4 here:1 ben:6');
@@ -129,7 +132,7 @@ test('what a store may have forgotten by now stays', async () => {
 
 test('a text that the store has after all comes back, and a refused one stays away', async () => {
   const kept = ['ann:1'];
-  const { review, start, findStored, members, left } = setUp({ kept });
+  const { review, start, members, left } = setUp({ kept });
   members.splice(1, 1);
   await review('walks');
   expect(left()).toBe('ann:1 ben:3 ben:4 here:1 there:1');

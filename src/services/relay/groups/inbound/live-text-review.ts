@@ -6,7 +6,7 @@ import { getGk } from '@/services/groups/privacy/privacy-gk';
 import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
-import type { findRefused, findStored } from '@/services/relay/groups/outbound/group-store-search';
+import { findRefused, findStored } from '@/services/relay/groups/outbound/group-store-search';
 
 /**
  * The greatest age of a text for which the store is asked whether it has refused it. Stores delete
@@ -25,10 +25,7 @@ const MOST_TEXTS = 50;
  */
 const LOOK_AGAIN_MS = 10 * 60_000;
 
-interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'> {
-  findRefused: typeof findRefused;
-  findStored: typeof findStored;
-}
+type LiveTextReviewPorts = Pick<GroupFlowPorts, 'account' | 'chats' | 'groupStore'>;
 
 /**
  * Hides live texts that the group's store has refused. The relay delivers what anybody writes to
@@ -43,13 +40,7 @@ interface LiveTextReviewPorts extends Pick<GroupFlowPorts, 'account' | 'chats' |
  * A store can lie, so no text is deleted. Later reviews ask for the texts that are set aside, and
  * show those again that the store has after all.
  */
-export function createLiveTextReview({
-  account,
-  chats,
-  groupStore,
-  findRefused,
-  findStored,
-}: LiveTextReviewPorts) {
+export function createLiveTextReview({ account, chats, groupStore }: LiveTextReviewPorts) {
   /**
    * Texts that stay in the chat, so later reviews don't ask the store whether it has refused them.
    */

@@ -3,6 +3,8 @@ import { canonicalDid, type Did } from '@/lib/did';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
+import { noteStoreEpoch } from '@/services/groups/requests/known-epochs';
+import { noteNetStep } from '@/services/relay/lifecycle/net-phase';
 import { createEpochCatchUp } from './epoch-catch-up';
 
 beforeEach(() => {
@@ -16,18 +18,14 @@ const BEN = canonicalDid('b'.repeat(32));
 
 function setUp() {
   let current = aDeviceSession();
-  const network = { isOffline: false };
-  const store = { epoch: 0 };
-  const epochs = createEpochCatchUp({
-    account: { sameAccount: (session) => session === current },
-    knownEpoch: () => store.epoch,
-    isPhoneOffline: () => network.isOffline,
-  });
+  const nameEpoch = (epoch: number) => noteStoreEpoch('walks', epoch);
+  nameEpoch(0);
+  noteNetStep('phone', 'ok');
+  const epochs = createEpochCatchUp({ sameAccount: (session) => session === current });
   const sent: string[] = [];
   const removal = {
     async read() {
-      store.epoch = 2;
-      return 2;
+      nameEpoch(2);
     },
     readMembers: async (): Promise<{ status: MemberStatus }[]> => [{ status: 'removed' }],
     isReached: async (epoch: number) => epoch < 2,
@@ -44,7 +42,7 @@ function setUp() {
   const signIn = (did: Did) => {
     current = aDeviceSession(did);
   };
-  return { epochs, sent, write, signIn, removal, network, store };
+  return { epochs, sent, write, signIn, removal, nameEpoch };
 }
 
 test('a text that waits for a key is not overtaken by a later one', async () => {
@@ -61,15 +59,15 @@ test('a text that waits for a key is not overtaken by a later one', async () => 
 });
 
 test('nothing goes out with the key that a removed member has, unless the removal was invented', async () => {
-  const { sent, write, removal, store } = setUp();
+  const { sent, write, removal, nameEpoch } = setUp();
   void write('first');
   await vi.advanceTimersByTimeAsync(20_000);
   removal.read = async () => Promise.reject(new CodedError('ERR_NETWORK'));
   await write('while the store is silent');
   expect([sent, removal.noteMiss.mock.calls]).toEqual([[], [[2], [2]]]);
 
-  store.epoch = 1;
-  removal.read = async () => 1;
+  nameEpoch(1);
+  removal.read = async () => {};
   await write('all in error');
   expect(sent).toEqual(['all in error']);
 });
@@ -110,21 +108,21 @@ test('whoever was removed unheard sends nothing until they are let in again', as
   const { sent, write, removal } = setUp();
   removal.read = async () => Promise.reject(new CodedError('ERR_NOT_MEMBER'));
   await write('removed');
-  removal.read = async () => 2;
+  removal.read = async () => {};
   removal.isReached = async () => true;
   await write('back');
   expect(sent).toEqual(['back']);
 });
 
 test('once the store has named a newer epoch, the next text looks afresh', async () => {
-  const { write, removal, store } = setUp();
+  const { write, removal, nameEpoch } = setUp();
   removal.isReached = async () => true;
   const read = vi.spyOn(removal, 'read');
   for (const text of ['one', 'two']) await write(text);
-  store.epoch = 2;
+  nameEpoch(2);
   await write('three');
   expect(read).toHaveBeenCalledOnce();
-  store.epoch = 3;
+  nameEpoch(3);
   await write('four');
   expect(read).toHaveBeenCalledTimes(2);
 });
@@ -133,11 +131,11 @@ test.each([
   { where: 'without a network', isOffline: true, goesOut: [] },
   { where: 'while only the store is away', isOffline: false, goesOut: ['later'] },
 ])('$where, a text goes out: $goesOut', async ({ isOffline, goesOut }) => {
-  const { epochs, sent, write, removal, network } = setUp();
+  const { epochs, sent, write, removal } = setUp();
   removal.isReached = async () => true;
   await write('before');
   if (!isOffline) epochs.forgetLooks();
-  network.isOffline = isOffline;
+  noteNetStep('phone', isOffline ? 'fail' : 'ok');
   removal.read = async () => Promise.reject(new CodedError('ERR_NETWORK'));
   await write('later');
   expect(sent).toEqual(['before', ...goesOut]);

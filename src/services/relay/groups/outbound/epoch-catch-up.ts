@@ -5,6 +5,8 @@ import { limitTime } from '@/lib/limit-time';
 import { pause } from '@/lib/wait';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { MemberStatus } from '@/services/groups/requests/group-types';
+import { knownEpoch } from '@/services/groups/requests/known-epochs';
+import { isPhoneOffline } from '@/services/relay/lifecycle/net-phase';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 
 /**
@@ -54,13 +56,6 @@ interface GroupEpoch {
   noteMiss(epoch: number): void;
 }
 
-interface EpochCatchUpPorts {
-  account: Pick<RunningAccount, 'sameAccount'>;
-  /** The group's newest epoch, as named by its store's last answer or by its owner. */
-  knownEpoch(groupId: string): number;
-  isPhoneOffline(): boolean;
-}
-
 /**
  * What this device knows about a group's newest key:
  *
@@ -93,7 +88,7 @@ export type EpochCatchUp = ReturnType<typeof createEpochCatchUp>;
  * the store says so: each attempt asks again, and the owner's device makes a new key when the store
  * tells it the same.
  */
-export function createEpochCatchUp({ account, knownEpoch, isPhoneOffline }: EpochCatchUpPorts) {
+export function createEpochCatchUp(account: Pick<RunningAccount, 'sameAccount'>) {
   const states = new Map<string, GroupState>();
   /**
    * Asks about a group only after earlier questions about it have ended. Otherwise a text could be

@@ -39,9 +39,8 @@ test('whoever was just let in can read what the app says', async () => {
 async function startReacting({ session, groupStore }: KeyPhone) {
   const { createEpochCatchUp } = await import('./epoch-catch-up');
   const { createNormalSenders } = await import('./normal-senders');
-  const { knownEpoch } = await import('@/services/groups/requests/known-epochs');
   const account = { session: () => session, sameAccount: () => true, transport: () => ({}) };
-  const epochs = createEpochCatchUp({ account, knownEpoch, isPhoneOffline: () => false });
+  const epochs = createEpochCatchUp(account);
   const publishGroupReaction = vi.fn();
   const { sendGroupReactionWire } = createNormalSenders({
     ...{ account, epochs, groupStore, groupTransport: { publishGroupReaction } },

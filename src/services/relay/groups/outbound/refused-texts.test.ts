@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { CodedError } from '@/lib/errors';
 import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
+import { findMissing, isStored } from './group-store-search';
 import { createRefusedTexts } from './refused-texts';
+
+vi.mock('./group-store-search', () => ({ findMissing: vi.fn(), isStored: vi.fn() }));
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -14,15 +17,14 @@ afterEach(() => void vi.useRealTimers());
 function setUp(kept: number[] = []) {
   let current = aDeviceSession();
   const requireVoice = vi.fn(async (_groupId: string) => {});
-  const isStored = vi.fn(async (_session, _groupId, { seq }: { seq: number }) =>
-    kept.includes(seq),
+  vi.mocked(isStored).mockImplementation(async (_session, _groupId, { seq }) => kept.includes(seq));
+  vi.mocked(findMissing).mockImplementation(async (_session, _groupId, texts) =>
+    texts.filter(({ seq }) => !kept.includes(seq)),
   );
   const publishHeard = createRefusedTexts({
     account: { sameAccount: (session) => session === current },
     requireVoice,
-    findMissing: async (_session, _groupId, texts) =>
-      texts.filter(({ seq }) => !kept.includes(seq)),
-    isStored,
+    sealingEpoch: async () => 0,
   });
   const publish = vi.fn(async () => {});
   const outcomeOf = async (seq: number, isRepeated = false) => {
@@ -36,7 +38,7 @@ function setUp(kept: number[] = []) {
   const signOut = () => {
     current = aDeviceSession();
   };
-  return { requireVoice, isStored, publish, outcomeOf, signOut };
+  return { requireVoice, publish, outcomeOf, signOut };
 }
 
 test.each([
@@ -90,8 +92,8 @@ test.each([
   { when: 'it never got out', publishes: 1 },
   { when: 'nobody can tell', kept: [1], isAway: true, publishes: 1 },
 ])('a repeated text is published $publishes times when $when', async (given) => {
-  const { isStored, publish, outcomeOf } = setUp(given.kept);
-  if (given.isAway) isStored.mockReturnValue(new Promise(() => {}));
+  const { publish, outcomeOf } = setUp(given.kept);
+  if (given.isAway) vi.mocked(isStored).mockReturnValue(new Promise(() => {}));
   const outcome = outcomeOf(1, true);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await outcome).toBe('sent');

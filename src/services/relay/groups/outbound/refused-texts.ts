@@ -6,18 +6,14 @@ import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import { DEVICE_REMOVED } from '@/services/relay/outbound/send-targets';
-import type { findMissing } from './group-store-search';
+import { findMissing, isStored } from './group-store-search';
 
 export interface RefusedTextsPorts {
   account: Pick<RunningAccount, 'sameAccount'>;
   /** Asks the store whether this user may write in the group. Fails if not. */
   requireVoice(groupId: string): Promise<void>;
-  findMissing: typeof findMissing;
-  /**
-   * Whether the store has this text. Can be wrongly false if the text reached the store long after
-   * it was written. Fails if the store doesn't answer.
-   */
-  isStored(session: DeviceSession, groupId: string, text: MessageOrder): Promise<boolean>;
+  /** The epoch of the key with which the next text to the group is encrypted. */
+  sealingEpoch(groupId: string): Promise<number>;
 }
 
 export interface OutgoingText {
@@ -52,8 +48,7 @@ const LOOK_MS = 3000;
  *     may not, and the store lacks it .... refused
  *     no answer .......................... asked again; after a restart the outbox does so
  */
-export function createRefusedTexts(ports: RefusedTextsPorts) {
-  const { account, requireVoice, findMissing, isStored } = ports;
+export function createRefusedTexts({ account, requireVoice, sealingEpoch }: RefusedTextsPorts) {
   const askAfresh = createFreshRuns<void>();
 
   async function ask(session: DeviceSession, groupId: string, text: MessageOrder): Promise<void> {
@@ -84,10 +79,10 @@ export function createRefusedTexts(ports: RefusedTextsPorts) {
   ): Promise<void> {
     // An earlier attempt may have brought the text to the store. Sent again, it would be a new
     // message there, and phones would get a second notification.
-    const checkStore = () =>
-      limitTime(isStored(session, groupId, order), LOOK_MS, () => new Error('late'));
+    const checkStore = async () => isStored(session, groupId, order, await sealingEpoch(groupId));
     const log = logFailure('[group] store not asked whether it has the text:');
-    if (isRepeated && (await checkStore().catch(log))) return;
+    const late = () => new Error('late');
+    if (isRepeated && (await limitTime(checkStore(), LOOK_MS, late).catch(log))) return;
     await publish();
     await waitForAnswer(session, groupId, order);
   };

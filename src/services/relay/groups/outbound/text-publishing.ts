@@ -1,16 +1,12 @@
-import type { MessageOrder } from '@/services/chat/chat-records';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import type { EpochCatchUp } from './epoch-catch-up';
-import { findMissing, isStored } from './group-store-search';
 import { createRefusedTexts, type OutgoingText, type RefusedTextsPorts } from './refused-texts';
 
-interface TextPublishingPorts extends Pick<RefusedTextsPorts, 'account' | 'requireVoice'> {
+interface TextPublishingPorts extends RefusedTextsPorts {
   epochs: Pick<EpochCatchUp, 'isUnsure'>;
   /** Makes sure that this device has the group's newest key. */
   catchUp(groupId: string): Promise<void>;
-  /** The epoch of the key with which the next text to the group is encrypted. */
-  sealingEpoch(groupId: string): Promise<number>;
 }
 
 /**
@@ -20,12 +16,8 @@ interface TextPublishingPorts extends Pick<RefusedTextsPorts, 'account' | 'requi
  * with the newest key. Until then it doesn't count as sent.
  */
 export function createTextPublishing(ports: TextPublishingPorts) {
-  const { account, requireVoice, epochs, catchUp, sealingEpoch } = ports;
-  const publishHeard = createRefusedTexts({
-    ...{ account, requireVoice, findMissing },
-    isStored: async (session: DeviceSession, groupId: string, text: MessageOrder) =>
-      isStored(session, groupId, text, await sealingEpoch(groupId)),
-  });
+  const { epochs, catchUp, sealingEpoch } = ports;
+  const publishHeard = createRefusedTexts(ports);
 
   return async function publishReadable(
     session: DeviceSession,
