@@ -4,6 +4,7 @@ import { dbWrite } from '@/state/db/account-db';
 import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
+import { upsertRow } from '@/state/db/upsert-row';
 import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
 import { MENTION } from './codecs/mentions';
 import { storedReadMark } from './display-time';
@@ -176,35 +177,20 @@ function createConversationTable({ dbWrite }: ChatDaoPorts) {
     ): Promise<void> =>
       dbWrite(async () => {
         const last = conversation.messages.at(-1);
-        await db.runAsync(
-          `INSERT INTO conversation (id, kind, peer_did, group_id, title_cache, last_msg_id,
-             last_preview, last_ts, unread, last_read_ts, updated_at)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-           ON CONFLICT (id) DO UPDATE SET
-             kind = excluded.kind,
-             peer_did = excluded.peer_did,
-             group_id = excluded.group_id,
-             title_cache = excluded.title_cache,
-             last_msg_id = excluded.last_msg_id,
-             last_preview = excluded.last_preview,
-             last_ts = excluded.last_ts,
-             unread = excluded.unread,
-             last_read_ts = excluded.last_read_ts,
-             updated_at = excluded.updated_at`,
-          [
-            conversation.id,
-            conversation.kind ?? 'direct',
-            conversation.did || null,
-            conversation.groupId ?? null,
-            conversation.name ?? null,
-            last?.id ?? null,
-            last ? encodeBody(last.text) : null,
-            last?.ts ?? null,
-            conversation.unread,
-            conversation.lastReadTs ?? 0,
-            updatedAt,
-          ],
-        );
+        const row = {
+          id: conversation.id,
+          kind: conversation.kind ?? 'direct',
+          peer_did: conversation.did || null,
+          group_id: conversation.groupId ?? null,
+          title_cache: conversation.name ?? null,
+          last_msg_id: last?.id ?? null,
+          last_preview: last ? encodeBody(last.text) : null,
+          last_ts: last?.ts ?? null,
+          unread: conversation.unread,
+          last_read_ts: conversation.lastReadTs ?? 0,
+          updated_at: updatedAt,
+        };
+        await upsertRow(db, 'conversation', row, { key: 'id' });
       }, conversation.id),
 
     setConversationMutedRow: (db: AccountDb, id: string, muted: boolean): Promise<void> =>
@@ -369,24 +355,19 @@ async function freeIdOf(
  * Returns whether the message was written. It can't replace a message of another conversation. With
  * `isNew`, it can replace only a message that couldn't be decrypted.
  */
-async function writeRow(
+function writeRow(
   db: AccountDb,
   conversationId: string,
   message: ChatMessage,
   isNew = false,
 ): Promise<boolean> {
-  const changing = changingColumnsOf(message);
-  const all = { id: message.id, conv_id: conversationId, created_at: message.ts, ...changing };
-  const columns = Object.keys(all);
-  const { changes } = await db.runAsync(
-    `INSERT INTO message (${columns.join(', ')})
-     VALUES (${columns.map(() => '?').join(', ')})
-     ON CONFLICT (id) DO UPDATE SET
-       ${Object.keys(changing).map((column) => `${column} = excluded.${column}`)}
-     WHERE message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
-    Object.values(all),
-  );
-  return changes > 0;
+  const place = { id: message.id, conv_id: conversationId, created_at: message.ts };
+  const row = { ...place, ...changingColumnsOf(message) };
+  return upsertRow(db, 'message', row, {
+    key: 'id',
+    kept: ['conv_id', 'created_at'],
+    where: `message.conv_id = excluded.conv_id ${isNew ? 'AND message.undecryptable' : ''}`,
+  });
 }
 
 function createCallRecords({ dbWrite }: ChatDaoPorts) {

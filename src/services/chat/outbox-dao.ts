@@ -2,6 +2,7 @@ import { serverTimeNow } from '@/core/server-clock';
 import { storedMessageName } from '@/lib/received-values';
 import { dbWrite } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { upsertRow } from '@/state/db/upsert-row';
 import type { MessageRowId } from './chat-records';
 import { decodeOutboxPayload, type OutboxPayload } from './outbox-policy';
 
@@ -52,14 +53,11 @@ export function createOutboxDao({ dbWrite, serverTimeNow }: OutboxDaoPorts) {
       db: AccountDb,
       row: { id: MessageRowId; convId: string; payload: string; nextAt: number },
     ): Promise<void> =>
-      run(
-        db,
-        `INSERT INTO outbox (id, conv_id, payload, retry, next_at, created_at)
-         VALUES (?, ?, ?, 0, ?, ?)
-         ON CONFLICT (id) DO UPDATE SET
-           conv_id = excluded.conv_id, payload = excluded.payload, next_at = excluded.next_at`,
-        [row.id, row.convId, row.payload, row.nextAt, serverTimeNow()],
-      ),
+      dbWrite(async () => {
+        const { id, convId: conv_id, payload, nextAt: next_at } = row;
+        const waiting = { id, conv_id, payload, retry: 0, next_at, created_at: serverTimeNow() };
+        await upsertRow(db, 'outbox', waiting, { key: 'id', kept: ['retry', 'created_at'] });
+      }),
 
     removeOutbox: (db: AccountDb, id: MessageRowId): Promise<void> =>
       run(db, 'DELETE FROM outbox WHERE id = ?', [id]),

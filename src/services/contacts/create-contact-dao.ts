@@ -4,6 +4,7 @@ import { receivedName } from '@/lib/received-name';
 import { receivedDid } from '@/lib/received-values';
 import { receivedAvatar } from '@/services/avatar/avatar-ref';
 import type { AccountDb } from '@/state/db/create-account-db';
+import { upsertRow } from '@/state/db/upsert-row';
 import type { Contact } from './contact-types';
 
 interface ContactRow {
@@ -51,32 +52,20 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
     /** An existing contact keeps its `addedAt`. */
     upsertContact: (db: AccountDb, contact: Contact): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync(
-          `INSERT INTO contact (peer_did, state, remark, nickname, username, avatar_ref, prev_state,
-             remark_at, created_at, updated_at, dirty)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0)
-           ON CONFLICT (peer_did) DO UPDATE SET
-             state = excluded.state,
-             remark = excluded.remark,
-             remark_at = excluded.remark_at,
-             nickname = excluded.nickname,
-             username = excluded.username,
-             avatar_ref = excluded.avatar_ref,
-             prev_state = excluded.prev_state,
-             updated_at = excluded.updated_at`,
-          [
-            contact.did,
-            contact.state,
-            contact.remark ?? null,
-            contact.nickname ?? null,
-            contact.username ?? null,
-            contact.avatarRef ?? null,
-            contact.prevState ?? null,
-            contact.remarkAt ?? 0,
-            contact.addedAt,
-            serverTimeNow(),
-          ],
-        );
+        const row = {
+          peer_did: contact.did,
+          state: contact.state,
+          remark: contact.remark ?? null,
+          nickname: contact.nickname ?? null,
+          username: contact.username ?? null,
+          avatar_ref: contact.avatarRef ?? null,
+          prev_state: contact.prevState ?? null,
+          remark_at: contact.remarkAt ?? 0,
+          created_at: contact.addedAt,
+          updated_at: serverTimeNow(),
+          dirty: 0,
+        };
+        await upsertRow(db, 'contact', row, { key: 'peer_did', kept: ['created_at', 'dirty'] });
       }),
 
     deleteContact: (db: AccountDb, did: Did): Promise<void> =>

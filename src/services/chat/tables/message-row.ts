@@ -9,57 +9,6 @@ import { packPayload, unpackPayload } from '@/services/chat/message-payload';
 import { reactorKey } from '@/services/chat/reactions';
 import { decodeBody, encodeBody } from '@/state/db/body-codec';
 
-export interface MessageRow {
-  id: string;
-  sender: string | null;
-  from_me: number;
-  type: string;
-  body: string | null;
-  status: ChatMessage['status'] | null;
-  ts: number;
-  order_l: number | null;
-  order_c: number | null;
-  order_dev: string | null;
-  order_seq: number | null;
-  sent_seq: number | null;
-  sent_dev: string | null;
-  undecryptable: number;
-  error: string | null;
-  reactions: string | null;
-  payload: string | null;
-  sender_sign_pub: string | null;
-  pseudonym: string | null;
-}
-
-export const MESSAGE_COLUMNS: readonly (keyof MessageRow)[] = [
-  'id',
-  'sender',
-  'from_me',
-  'type',
-  'body',
-  'status',
-  'ts',
-  'order_l',
-  'order_c',
-  'order_dev',
-  'order_seq',
-  'sent_seq',
-  'sent_dev',
-  'undecryptable',
-  'error',
-  'reactions',
-  'payload',
-  'sender_sign_pub',
-  'pseudonym',
-];
-
-/** Builds a row from the values of `MESSAGE_COLUMNS`, in the same order. */
-export function messageRowOf(values: readonly unknown[]): MessageRow {
-  const row: Record<string, unknown> = {};
-  for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
-  return row as unknown as MessageRow;
-}
-
 /** The columns that can change after a message is first written, with their values. */
 export const changingColumnsOf = (message: ChatMessage) =>
   ({
@@ -87,6 +36,27 @@ export const changingColumnsOf = (message: ChatMessage) =>
     sender_sign_pub: message.senderSignPub ?? null,
     pseudonym: message.pseudonym ?? null,
   }) satisfies Record<string, SqlValue>;
+
+/** A message as the database returns it. Nobody has checked its sender yet. */
+export interface MessageRow
+  extends Omit<ReturnType<typeof changingColumnsOf>, 'search_text' | 'sender'> {
+  id: string;
+  sender: string | null;
+}
+
+const EMPTY: ChatMessage = { id: storedMessageName(''), fromMe: false, text: '', ts: 0 };
+
+/** The columns of a `MessageRow`. */
+export const MESSAGE_COLUMNS = ['id', ...Object.keys(changingColumnsOf(EMPTY))].filter(
+  (column) => column !== 'search_text',
+);
+
+/** Builds a row from the values of `MESSAGE_COLUMNS`, in the same order. */
+export function messageRowOf(values: readonly unknown[]): MessageRow {
+  const row: Record<string, unknown> = {};
+  for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
+  return row as unknown as MessageRow;
+}
 
 export function messageOfRow(row: MessageRow): ChatMessage {
   const { pendingMediaUris, ...payload } = unpackPayload(row.payload);
