@@ -12,15 +12,6 @@ import {
   swarmLookup,
 } from './swarm-lookup';
 
-export * from './relay-directory';
-export {
-  clearSwarmLookupCache,
-  invalidateSwarmCache,
-  pickRoutableEndpoint,
-  type SwarmRoute,
-  swarmLookup,
-} from './swarm-lookup';
-
 const STALE_ROUTE_CODES = ['ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT'];
 
 // The following functions return base addresses of stores. If the relays name no store, this is the

@@ -3,13 +3,11 @@ import { wait } from '@/lib/wait';
 import { wireToGroupMessage } from '@/services/groups/wire/group-wire-message';
 import { ServiceError } from '@/services/http/service-error';
 import { hlcEncode10 } from '@/services/relay/addresses';
-import { forgetSilentHosts } from './background-lane';
+import { BACKGROUND_SLOTS_PER_HOST, forgetSilentHosts, inBackgroundLane } from './background-lane';
 import { bytesToB64 } from './bytes';
+import { parseMsgType } from './message-type-names';
 import {
-  BACKGROUND_SLOTS_PER_HOST,
   encodeCursor,
-  inBackgroundLane,
-  parseMsgType,
   parsePulled,
   pullMessages,
   readPulled,

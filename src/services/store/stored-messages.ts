@@ -14,9 +14,6 @@ import { parseMsgType } from './message-type-names';
 import { postProto } from './post-proto';
 import { cursorBehind, isFarAhead, receivedCursor } from './received-cursor';
 
-export * from './background-lane';
-export * from './message-type-names';
-
 /** A place among a chat's messages in the store: a pull returns those that come after it. */
 export interface PullCursor {
   hlc: string;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { configureBuild } from '@/core/build-config';
-import { clearSwarmLookupCache } from '@/services/store/store-route';
+import { clearSwarmLookupCache } from '@/services/store/swarm-lookup';
 import { getPasswordHint, putPasswordHint } from './password-hint';
 
 const [SWARM_0, SWARM_1] = ['https://swarm0.example', 'https://swarm1.example'];

@@ -9,11 +9,7 @@ import { noteReceiptArrival } from '@/services/relay/receipt-diagnostics';
 import { receiptFailure, receiptTrace } from '@/services/relay/receipt-trace';
 import { isOwnEcho } from '@/services/relay/wire-bundle';
 import { bytesToB64 } from '@/services/store/bytes';
-import {
-  invalidateSwarmCache,
-  resolveStoreForSession,
-  withRouteSelfHeal,
-} from '@/services/store/store-route';
+import { resolveStoreForSession, withRouteSelfHeal } from '@/services/store/store-route';
 import {
   encodeCursor,
   type PullCursor,
@@ -22,15 +18,13 @@ import {
   readPulled,
   type StoredMessage,
 } from '@/services/store/stored-messages';
+import { invalidateSwarmCache } from '@/services/store/swarm-lookup';
 import { isReceiptType } from '@/services/wire/message-kinds';
 import { orderAndDedup, sortByOrder } from './gate/envelope-order';
 import { heldMessages } from './gate/inbound-gate';
 import type { JournalMessages } from './receive-batch';
 import { receivePage } from './receive-page';
 import type { RelayEnvelope } from './relay-envelope';
-
-export { orderAndDedup, sortByOrder } from './gate/envelope-order';
-export { annotateFailures, callSignalsOf } from './receive-batch';
 
 const PAGE_MESSAGES = 50;
 

@@ -4,11 +4,8 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, didHex } from '@/lib/did';
 import { did16 } from '@/services/e2ee/device-signer';
 import { postSignedRead, u64BE, utf8, wireProof } from '@/services/store/signed-request';
-import {
-  invalidateSwarmCache,
-  resolveStoreForDid,
-  withRouteSelfHeal,
-} from '@/services/store/store-route';
+import { resolveStoreForDid, withRouteSelfHeal } from '@/services/store/store-route';
+import { invalidateSwarmCache } from '@/services/store/swarm-lookup';
 import { didsFrom, wireDid } from '@/services/store/wire-did';
 
 /** Asks the store who has written to this user without being one of their contacts. */

@@ -23,9 +23,6 @@ import {
 } from './gate-chains';
 import { type GateRun, hasMoreInTurn, isStillWaiting, type Placed, runChain } from './run-chain';
 
-export { BUF_MAX } from './order-gate';
-export { BYPASS_MAX_LOOKAHEAD } from './run-chain';
-
 /**
  * Received messages after sorting and decrypting. The caller has to call `commit` once they are
  * saved, or `abort` if saving fails.
