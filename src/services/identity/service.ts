@@ -7,16 +7,14 @@ import * as devices from '@/services/e2ee/device-session';
 import { installTagB64 } from '@/services/e2ee/install-tag';
 import { releaseUsername } from '@/services/name/name-gateway';
 import * as store from '@/services/store/account-calls';
-import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { getPasswordHint, putPasswordHint } from './backup/password-hint';
 import { createRecovery } from './backup/recovery';
 import { createDeviceEnrollment } from './device-enrollment';
 import { deviceFormFactor, deviceLabel } from './device-label';
 import { createIdentitySecurity } from './identity-security';
 import { createPairAuthorization } from './pairing/pair-authorization';
-import { prove } from './prove';
+import { prove } from './prover-client';
 import { createRegistration } from './registration/registration';
-import { createUnfinishedShares } from './registration/unfinished-shares';
 
 export { toHex } from '@/services/store/bytes';
 export { walletLoginMessage } from './wallet-login-message';
@@ -37,7 +35,6 @@ const neighbours = {
   syncWalletCreationChain,
   releaseUsername,
   notifyRemoval,
-  ...createUnfinishedShares({ kvGet, kvSet, kvRemove }),
   serverTimeNow,
   t,
 };

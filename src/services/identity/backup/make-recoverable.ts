@@ -15,7 +15,7 @@ import {
   type RivalPorts,
   watchForRival,
 } from '@/services/identity/registration/rival-phone';
-import type { createUnfinishedShares } from '@/services/identity/registration/unfinished-shares';
+import { forgetShares, noteShares } from '@/services/identity/registration/unfinished-shares';
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64 } from '@/services/store/bytes';
 import { resolveThresholdNodes } from './threshold-discovery';
@@ -23,9 +23,7 @@ import { resolveThresholdNodes } from './threshold-discovery';
 const NODE_FAILED = '门限备份失败（①分片→门限），注册已中止可重试：';
 const STORE_FAILED = '加密备份写入 store 失败（②enc_blob→store），注册已中止可重试：';
 
-export type BackupPorts = RivalPorts &
-  Pick<ReturnType<typeof createUnfinishedShares>, 'noteShares' | 'forgetShares'> &
-  Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'>;
+export type BackupPorts = RivalPorts & Pick<typeof Store, 'storePutBackup' | 'storeDeleteBackup'>;
 
 interface NewIdentity {
   did: Did;
@@ -77,7 +75,7 @@ export async function makeRecoverable(
   // if the registration were interrupted, the app would think that the old backup has a password,
   // and ask for it.
   await rival.removeRemains();
-  await ports.noteShares(credential.index, shares);
+  await noteShares(credential.index, shares);
   for (const node of nodes) {
     await writer.postShare(node, shares);
     await rival.yieldToBackup(node);
@@ -89,7 +87,7 @@ export async function makeRecoverable(
   // Fails if another phone has replaced this backup with its own. This is checked before the
   // identity is registered, because registering uses up the fee that a wallet has paid.
   await rival.holdPlace();
-  await ports.forgetShares(credential.index);
+  await forgetShares(credential.index);
   return () => rival.holdPlace().catch(failOnlyIfTaken);
 }
 

@@ -14,7 +14,7 @@ import {
   walletCredential,
 } from '@/services/identity/credential';
 import type { createDeviceEnrollment } from '@/services/identity/device-enrollment';
-import type { createUnfinishedShares } from '@/services/identity/registration/unfinished-shares';
+import { unfinishedShares } from '@/services/identity/registration/unfinished-shares';
 import type { BackupGating } from '@/services/identity/store-gating';
 import type { ZkMaterial } from '@/services/identity/zk-material';
 import type * as Store from '@/services/store/account-calls';
@@ -73,8 +73,7 @@ interface ProofWithoutIdentity {
   shares: ShareHash[];
 }
 
-type RecoveryPorts = Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
-  Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
+type RecoveryPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<
     typeof Devices,
     | 'deviceSessionForDid'
@@ -145,7 +144,7 @@ export function createRecovery(ports: RecoveryPorts) {
     nodes: readonly ThresholdNode[],
     gate: OpenGate,
   ): Promise<boolean> {
-    const own = await ports.unfinishedShares(index);
+    const own = await unfinishedShares(index);
     return own.length > 0 && (await findOlderKey(nodes, gate, own)).length === 0;
   }
 
@@ -155,7 +154,7 @@ export function createRecovery(ports: RecoveryPorts) {
     const request = { index: credential.index, gating: gate.gating };
     const backup = await ports.storeGetBackup(request);
     if (!backup) {
-      const own = await ports.unfinishedShares(credential.index);
+      const own = await unfinishedShares(credential.index);
       const shares = await findOlderKey(nodes, gate, own);
       proof = { index: credential.index, gate, shares };
       return shares.length > 0 ? 'missing' : null;

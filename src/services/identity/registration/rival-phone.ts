@@ -11,7 +11,7 @@ import type { Credential, OpenGate } from '@/services/identity/credential';
 import { otherAccount } from '@/services/identity/reauth';
 import type * as Store from '@/services/store/account-calls';
 import { b64ToHex } from '@/services/store/bytes';
-import type { createUnfinishedShares } from './unfinished-shares';
+import { unfinishedShares } from './unfinished-shares';
 
 /**
  * If the store took longer than this to return the backup, this phone may have been asleep and the
@@ -25,7 +25,6 @@ const FRESH_MS = 3000;
 const PAUSES_MS = [500, 1500];
 
 export type RivalPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
-  Pick<ReturnType<typeof createUnfinishedShares>, 'unfinishedShares'> &
   Pick<ReturnType<typeof createRecovery>, 'proofWithoutIdentity'> & {
     t(text: string): string;
   };
@@ -82,7 +81,7 @@ export function watchForRival(
 
   /** A store that denies a backup may be wrong, so the threshold nodes are asked, too. */
   async function expectNoOlderKey(agreed: readonly ShareHash[]): Promise<void> {
-    const known = [...agreed, ...(await ports.unfinishedShares(credential.index))];
+    const known = [...agreed, ...(await unfinishedShares(credential.index))];
     const older = await findOlderKey(nodes, reader, known);
     if (older.length > 0) throw otherAccount(ports);
   }
