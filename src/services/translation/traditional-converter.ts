@@ -17,12 +17,11 @@ export async function isTraditional(text: string): Promise<boolean> {
  * are.
  */
 export async function toTraditional(text: string): Promise<string> {
-  converter ??= import('opencc-js/cn2t').then(
-    ({ Converter }) => Converter({ from: 'cn', to: 't' }),
-    (error) => {
+  converter ??= import('opencc-js/cn2t')
+    .then(({ Converter }) => Converter({ from: 'cn', to: 't' }))
+    .catch((error) => {
       console.warn('[translate] OpenCC 加载失败,繁体译文保持简体:', messageOf(error));
       return (simplified) => simplified;
-    },
-  );
+    });
   return (await converter)(text);
 }
