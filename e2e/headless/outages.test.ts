@@ -109,6 +109,8 @@ test('a lost last text arrives after a later sync, even if the recipient was awa
   const [ann, ben] = await join(startPhone, 'ada', 'bo');
   await ann.phone.write(ben.did, 'See you at five');
   await ben.phone.received(ann.did, 'See you at five');
+  // A phone looks for lost texts only once another one is known to have arrived.
+  await expect.poll(() => ann.phone.talk(ben.did)).toMatchObject([{ status: 'delivered' }]);
   await ben.phone.stop();
   const end = network.lose('all');
   await ann.phone.write(ben.did, 'No, at six');
