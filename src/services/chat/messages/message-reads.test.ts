@@ -185,10 +185,12 @@ test.each([true, false])(
     const { add, markRead, sendRead, isPrivacyKnown } = setUp(conversation, { hideReadReceipt });
     isPrivacyKnown.set(false);
     markRead('c1');
-    add(message('unread', 2));
+    add(message('2', 2));
+    markRead('c1');
+    add(message('unread', 3));
     expect(sendRead).not.toHaveBeenCalled();
     isPrivacyKnown.set(true);
-    const read = [PEER, [{ deviceHex: DEVICE, seq: 1 }]];
+    const read = [PEER, [{ deviceHex: DEVICE, seq: 2 }]];
     expect(sendRead.mock.calls).toEqual(hideReadReceipt ? [] : [read]);
   },
 );

@@ -56,6 +56,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
    * authors and to the user's other devices.
    */
   const unshared = new Map<string, Conversation>();
+  /** End the waits of conversations whose read receipts need the privacy settings first. */
+  const endWait = new Map<string, () => void>();
 
   function setWatermark({ id }: Conversation, lastReadTs: number): void {
     state.replace(id, (conversation) => withUnread({ ...conversation, lastReadTs }));
@@ -86,6 +88,8 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
 
   function fireOncePrivacyIsKnown(conversation: Conversation): void {
     ports.loadPrivacy();
+    // The new receipt also covers what an earlier one that still waits would tell.
+    endWait.get(conversation.id)?.();
     const end = ports.subscribePrivacy(() => {
       if (!ports.privacyKnown()) return;
       end();
@@ -93,6 +97,7 @@ export function createMessageReads(state: MessageState, ports: MessageReadPorts)
       // another identity.
       if (conversationById(state, conversation.id)) fireReadReceipt(conversation);
     });
+    endWait.set(conversation.id, end);
   }
 
   /**
