@@ -158,17 +158,15 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     if ('reaction' in change && !isReaction(change.reaction)) return;
     early.keep(chat, id, JSON.stringify(change));
     // Memory holds only the newest messages, so the message to change may be in the database.
-    if (conversation?.hasMore) {
-      changeStoredInTurn(() => applyIfStored(conversation.id, id)).catch(
-        logFailure('[chat] 更早的消息没能改动:'),
-      );
-    }
+    if (conversation?.hasMore) void applyIfStored(conversation.id, id);
   }
 
-  async function applyIfStored(conversationId: string, id: MessageRowId): Promise<void> {
-    const message = await findStored(state.ownerDid, conversationId, id);
-    if (message && !message.undecryptable) applyEarly(conversationId, id);
-  }
+  /** Applies what waits for a message if the database has it. Never fails. */
+  const applyIfStored = (conversationId: string, id: MessageRowId): Promise<void> =>
+    changeStoredInTurn(async () => {
+      const message = await findStored(state.ownerDid, conversationId, id);
+      if (message && !message.undecryptable) applyEarly(conversationId, id);
+    }).catch(logFailure('[chat] 更早的消息没能改动:'));
 
   /**
    * Applies the edits and reactions that came before their message. To be called when it has
@@ -226,7 +224,7 @@ export function createReceivedChanges(state: MessageState, ports: ReceivedChange
     async resumeEarlyChanges(): Promise<void> {
       for (const { chat, id } of await early.load()) {
         const conversation = state.conversations.find((entry) => chatOf(entry) === chat);
-        if (conversation) await changeStoredInTurn(() => applyIfStored(conversation.id, id));
+        if (conversation) await applyIfStored(conversation.id, id);
       }
     },
   };
