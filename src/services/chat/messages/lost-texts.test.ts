@@ -64,6 +64,21 @@ test('a lost text is sent again as it stands now, less and less often, unless it
   expect(find.mock.calls.length).toBeLessThan(15);
 });
 
+test('a new receipt after lost texts were sent again shows at once which have arrived', async () => {
+  const lost = [1, 2];
+  const messages = [own(1), own(2), own(3, { status: 'delivered' })];
+  const { state, publish, repair, stored } = setUp(messages, lost);
+  await repair();
+  lost.shift();
+  state.replace('c1', (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((each) => ({ ...each, covered: 'delivered' })),
+  }));
+  await repair();
+  expect(stored()).toEqual([1]);
+  expect(publish).toHaveBeenCalledTimes(2);
+});
+
 test('texts are looked for once, and only if nobody has confirmed them for some time', async () => {
   vi.useFakeTimers();
   const isOld = { ts: Date.now() - 2 * 24 * 3_600_000 };

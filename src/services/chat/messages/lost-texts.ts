@@ -51,15 +51,17 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
   const repeated = createGrowingRests<MessageRowId>(FIRST_REST_MS, LONGEST_REST_MS);
 
   /**
-   * Sends a lost text once more. It keeps its number and its place, so that nobody sees it twice if
-   * it has arrived after all.
+   * Sends a lost text once more, unless that was done only just now. It keeps its number and its
+   * place, so that nobody sees it twice if it has arrived after all.
    */
   async function sendAgain(conversation: Conversation, message: ChatMessage): Promise<void> {
     const { id } = message;
-    trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
-    const text = conversation.kind === 'privacy' ? sourceTextOf(message) : message.text;
-    await ports.publish({ conversation, id, text });
-    repeated.beginRest(id);
+    if (repeated.restLeftMs(id) === 0) {
+      trace('tx.lost', { id, conv: conversation.id.slice(0, 8) });
+      const text = conversation.kind === 'privacy' ? sourceTextOf(message) : message.text;
+      await ports.publish({ conversation, id, text });
+      repeated.beginRest(id);
+    }
     // Earlier receipts don't count, because the text hadn't arrived.
     changeMessage(conversation.id, id, (sent) => ({ ...sent, covered: undefined }));
   }
@@ -90,8 +92,10 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
      * the store doesn't answer.
      */
     async repairLost(conversation: Conversation): Promise<void> {
+      // A new receipt for a text that was sent again means that it has probably arrived. So its tick
+      // doesn't wait for the end of the pause.
       const texts = doubtfulIn(conversation).filter(
-        ({ id }) => !fates.has(id) && repeated.restLeftMs(id) === 0,
+        ({ id, covered }) => !fates.has(id) && (covered || repeated.restLeftMs(id) === 0),
       );
       if (texts.length === 0) return;
       for (const { id } of texts) fates.set(id, 'asked');
