@@ -494,4 +494,4 @@ export const {
   searchMessages,
   recentSentFiles,
   peerDidBySenderDevice,
-} = createChatDao({ dbWrite: (task, key) => dbWrite(task, key) });
+} = createChatDao({ dbWrite });

@@ -129,4 +129,4 @@ export const {
   dueOutbox,
   outboxIds,
   rememberOutboxSeq,
-} = createOutboxDao({ dbWrite: (task) => dbWrite(task), serverTimeNow });
+} = createOutboxDao({ dbWrite, serverTimeNow });

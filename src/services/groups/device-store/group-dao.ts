@@ -181,4 +181,4 @@ export const {
   replaceGroupMembers,
   upsertGroupMember,
   removeGroupMember,
-} = createGroupDao({ dbWrite: (task) => dbWrite(task) });
+} = createGroupDao({ dbWrite });

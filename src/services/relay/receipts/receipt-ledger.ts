@@ -24,7 +24,7 @@ import { accountDbDidHex, dbWrite, getAccountDb } from '@/state/db/account-db';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { createReceiptExclusionDao, type ReceiptKind } from './receipt-exclusion-dao';
 
-const dao = createReceiptExclusionDao({ dbWrite: (task) => dbWrite(task) });
+const dao = createReceiptExclusionDao({ dbWrite });
 
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
