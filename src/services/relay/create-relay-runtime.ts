@@ -10,7 +10,6 @@ import * as announcements from '@/services/groups/announcements/announcement-ser
 import { loadGroupVisibleFrom } from '@/services/groups/device-store/group-visible-from';
 import * as normalGroups from '@/services/groups/normal/normal-group-service';
 import * as privacyGroups from '@/services/groups/privacy/privacy-group-service';
-import * as groupTransport from '@/services/groups/wire/group-transport';
 import { requestDeviceCheck } from '@/services/identity/device-removal-watch';
 import { prewarmRelays } from '@/services/sfu/relay-selector';
 import type * as ChatStore from '@/state/chats';
@@ -77,7 +76,6 @@ export function createRelayRuntime(ports: RelayRuntimePorts) {
     normalGroups,
     privacyGroups,
     announcements,
-    groupTransport,
     lookUpNameForOthers,
     sendPlaintext: sending.sendPlaintext,
     isMessageLost,

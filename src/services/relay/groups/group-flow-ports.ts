@@ -5,7 +5,6 @@ import type * as ContactsSync from '@/services/contacts/contacts-sync';
 import type * as Announcements from '@/services/groups/announcements/announcement-service';
 import type * as NormalGroups from '@/services/groups/normal/normal-group-service';
 import type * as PrivacyGroups from '@/services/groups/privacy/privacy-group-service';
-import type * as GroupTransport from '@/services/groups/wire/group-transport';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
 import type { isMessageLost } from '@/services/relay/outbound/lost-text-finder';
 import type { SendPlaintext } from '@/services/relay/plaintext-sender';
@@ -38,11 +37,6 @@ export interface GroupFlowPorts {
     typeof Announcements,
     'readyAnnouncement' | 'refreshAnnouncement' | 'resealAnnouncementIfNeeded'
   >;
-  /**
-   * Sends and reads messages of normal groups. Private groups need no port: their transport is
-   * imported.
-   */
-  groupTransport: typeof GroupTransport;
   /** Sends a message to one identity. */
   sendPlaintext: SendPlaintext;
   isMessageLost: typeof isMessageLost;

@@ -33,13 +33,12 @@ export type GroupFlows = ReturnType<typeof createGroupFlows>;
  *                                       keys ── which members give each other
  */
 export function createGroupFlows(ports: GroupFlowPorts) {
-  const { account, chats, chatStore, groupStore, groupTransport, calls } = ports;
+  const { account, chats, chatStore, groupStore, calls } = ports;
   const { normalGroups, privacyGroups } = ports;
   const epochs = createEpochCatchUp(account);
   const { repeatText, ...normalSenders } = createNormalSenders({
     account,
     groupStore,
-    groupTransport,
     epochs,
     askForKey(groupId, epoch) {
       const log = logFailure('[relay-service] 补缺失代次群钥失败', { group: groupId.slice(0, 8) });
@@ -66,7 +65,7 @@ export function createGroupFlows(ports: GroupFlowPorts) {
     sendOwedLines,
   });
   const normal = createNormalIntake({
-    ...{ account, chats, chatStore, groupStore, normalGroups, groupTransport, calls, keys },
+    ...{ account, chats, chatStore, groupStore, normalGroups, calls, keys },
     lookUpNameForOthers: ports.lookUpNameForOthers,
     followNews: (groupId) => history.followNews(groupId),
   });

@@ -18,7 +18,6 @@ import { knownEpoch, noteStoreEpoch } from '@/services/groups/requests/known-epo
 import { buildGroupBundle, openGroupBundleRaw } from '@/services/groups/wire/group-bundle';
 import { frameGroupSystem, frameMeetingRecord } from '@/services/groups/wire/group-system-frames';
 import {
-  parseGroupMessage,
   publishGroupMessage,
   publishGroupReadReceipt,
 } from '@/services/groups/wire/group-transport';
@@ -92,7 +91,6 @@ function setUp() {
       getGroupMembers: () => [own, ...others],
       getMuteAllUntil: () => mutes.all,
     },
-    groupTransport: { parseGroupMessage },
     keys: { recoverMissingGroupKey },
     normalGroups: { refreshGroupState: async () => ({ verdict: 'member' }) },
     lookUpNameForOthers: async () => 'Dan',

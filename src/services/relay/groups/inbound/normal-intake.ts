@@ -11,10 +11,9 @@ import { getGroup } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMember } from '@/services/groups/requests/group-types';
 import { highestEpoch, noteOwnersEpoch } from '@/services/groups/requests/known-epochs';
-import { parseGroupReceipt } from '@/services/groups/wire/group-transport';
+import { parseGroupMessage, parseGroupReceipt } from '@/services/groups/wire/group-transport';
 import { isGroupReceiptType } from '@/services/groups/wire/group-wire-message';
 import type { DecryptorDeps } from '@/services/relay/decryptor';
-import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, isSinceJoining, memberIn } from '@/services/relay/groups/group-members';
 import type { GroupKeyFlows } from '@/services/relay/groups/keys/group-key-flows';
 import { MSG_TYPE } from '@/services/wire/message-types';
@@ -23,7 +22,7 @@ import { type GroupReader, type Intake, type LiveIntake, NO_MEMBER } from './int
 import { createNormalMerge, type GroupSource, type NormalMergePorts } from './normal-merge';
 import { createReadingKeys } from './reading-keys';
 
-interface NormalIntakePorts extends NormalMergePorts, Pick<GroupFlowPorts, 'groupTransport'> {
+interface NormalIntakePorts extends NormalMergePorts {
   keys: Pick<GroupKeyFlows, 'recoverMissingGroupKey'>;
 }
 
@@ -55,7 +54,7 @@ export type NormalIntake = ReturnType<typeof createNormalIntake>;
  * `doubt-review` asks it again later.
  */
 export function createNormalIntake(ports: NormalIntakePorts) {
-  const { account, chats, groupStore, groupTransport, keys, normalGroups } = ports;
+  const { account, chats, groupStore, keys, normalGroups } = ports;
   const merge = createNormalMerge(ports);
   const isKeyNew = createReadingKeys();
 
@@ -153,7 +152,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
       return isReceiptOfUse(groupId, message) ? applyReceipt(groupId, message, to) : 'done';
     }
     const { accountKeyOf, leaveOut } = createKeyLookUp(message, to);
-    const received = await groupTransport.parseGroupMessage(message, did, accountKeyOf);
+    const received = await parseGroupMessage(message, did, accountKeyOf);
     checkAccount(to);
     if (received.status === 'dropped') return leaveOut();
     if (received.status === 'held') return hold(groupId, received.keyEpoch, message, sender, did);

@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { reasonOf } from '@/services/chat/messages/text-delivery';
 import { isAwaitingGroupKey } from '@/services/chat/outbox-policy';
+import { aTopic } from '@/services/groups/wire/group-wire-fixture';
+import { decodeGroupBundle } from '@/services/wire/relay-codec';
 import { type KeyPhone, startKeyPhones } from '../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../localnet/network';
 
@@ -19,11 +21,10 @@ test('whoever was just let in can read what the app says', async () => {
   const ann = await signIn(network.config, 'ann');
   // The imported functions act for the phone that signed in last, which is Ann's.
   const { createNormalSenders } = await import('./normal-senders');
-  const publishGroupMessage = vi.fn();
+  const { transport, last } = aTopic();
   const { sendGroup } = createNormalSenders({
-    account: { session: () => ann.session, sameAccount: () => true, transport: () => ({}) },
+    account: { session: () => ann.session, sameAccount: () => true, transport: () => transport },
     groupStore: ann.groupStore,
-    groupTransport: { publishGroupMessage },
     epochs: { doubt: () => vi.fn() },
   } as never);
 
@@ -31,31 +32,30 @@ test('whoever was just let in can read what the app says', async () => {
   const { groupId } = await ann.normalGroups.createGroup(group);
   const { added } = await ann.normalGroups.addGroupMembers(groupId, [ben.did]);
   await sendGroup(groupId, 'The group has a new name');
-  expect(publishGroupMessage).toHaveBeenCalledOnce();
-  expect(await ann.keysOf(groupId)).toContain(added[0]?.epoch);
+  expect(decodeGroupBundle(last().messageContent).keyEpoch).toBe(added[0]?.epoch);
 });
 
 /** Lets a phone react to a message of a group. It has to be the one that signed in last. */
 async function startReacting({ session, groupStore }: KeyPhone) {
   const { createEpochCatchUp } = await import('./epoch-catch-up');
   const { createNormalSenders } = await import('./normal-senders');
-  const account = { session: () => session, sameAccount: () => true, transport: () => ({}) };
+  const { transport, messages } = aTopic();
+  const account = { session: () => session, sameAccount: () => true, transport: () => transport };
   const epochs = createEpochCatchUp(account);
-  const publishGroupReaction = vi.fn();
   const { sendGroupReactionWire } = createNormalSenders({
-    ...{ account, epochs, groupStore, groupTransport: { publishGroupReaction } },
+    ...{ account, epochs, groupStore },
     ...{ askForKey() {}, recoverReplacedKey() {} },
   } as never);
   const react = (groupId: string) =>
     sendGroupReactionWire(groupId, rowId(`${'ab'.repeat(16)}:1`), '👍', 'add');
-  return { publishGroupReaction, react };
+  return { messages, react };
 }
 
 test('who comes, goes and comes again silences no group, though somebody was once removed', async () => {
   const [cat, dan] = [await signIn(network.config, 'cat'), await signIn(network.config, 'dan')];
   const eve = await signIn(network.config, 'eve');
   const fay = await signIn(network.config, 'fay');
-  const { react, publishGroupReaction } = await startReacting(fay);
+  const { react, messages } = await startReacting(fay);
 
   const memberDids = [dan.did, eve.did, fay.did];
   const group = { ownerDid: cat.did, memberDids, name: 'Walks' };
@@ -79,7 +79,7 @@ test('who comes, goes and comes again silences no group, though somebody was onc
   const attempt = react(groupId);
   await vi.waitFor(async () => {
     await passTime(1000);
-    expect(publishGroupReaction).toHaveBeenCalledOnce();
+    expect(messages()).toHaveLength(1);
   });
   await attempt;
   vi.useRealTimers();
@@ -88,7 +88,7 @@ test('who comes, goes and comes again silences no group, though somebody was onc
 test('a new phone does not write with a key that a removed member has, although it had none at first', async () => {
   const [gil, hal] = [await signIn(network.config, 'gil'), await signIn(network.config, 'hal')];
   const ida = await signIn(network.config, 'ida');
-  const { react, publishGroupReaction } = await startReacting(ida);
+  const { react, messages } = await startReacting(ida);
 
   const group = { ownerDid: gil.did, memberDids: [hal.did, ida.did], name: 'Walks' };
   const { groupId } = await gil.normalGroups.createGroup(group);
@@ -105,5 +105,5 @@ test('a new phone does not write with a key that a removed member has, although 
   const late = waits();
   for (let seconds = 0; seconds < 20; seconds += 1) await passTime(1000);
   vi.useRealTimers();
-  expect([await late, publishGroupReaction.mock.calls]).toEqual([true, []]);
+  expect([await late, messages()]).toEqual([true, []]);
 });

@@ -17,8 +17,13 @@ import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import { getGroup, getMembership } from '@/services/groups/requests/group-requests';
 import { cachedGroupMembers, listMembers } from '@/services/groups/requests/group-roster';
 import type { GroupMembership, GroupRecord } from '@/services/groups/requests/group-types';
-import type { NormalGroupSending } from '@/services/groups/wire/group-transport';
-import { publishGroupReadReceipt } from '@/services/groups/wire/group-transport';
+import {
+  type NormalGroupSending,
+  publishGroupEdit,
+  publishGroupMessage,
+  publishGroupReaction,
+  publishGroupReadReceipt,
+} from '@/services/groups/wire/group-transport';
 import type { HlcStamp } from '@/services/relay/addresses';
 import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import { isMutedIn, memberIn } from '@/services/relay/groups/group-members';
@@ -35,8 +40,7 @@ import { runningFor } from './running-for';
 import { createTextPublishing } from './text-publishing';
 import type { RepeatedText } from './text-repeats';
 
-interface NormalSenderPorts
-  extends Pick<GroupFlowPorts, 'account' | 'groupStore' | 'groupTransport'> {
+interface NormalSenderPorts extends Pick<GroupFlowPorts, 'account' | 'groupStore'> {
   epochs: EpochCatchUp;
   /** Asks the group's members for the key of the given epoch, or for the newest one. */
   askForKey(groupId: string, epoch?: number): void;
@@ -51,7 +55,6 @@ interface NormalSenderPorts
 export function createNormalSenders({
   account,
   groupStore,
-  groupTransport,
   epochs,
   askForKey,
   recoverReplacedKey,
@@ -192,8 +195,7 @@ export function createNormalSenders({
       // don't wait for the group's newest key, which may not exist yet.
       const isLine = !attempt.keepOrder;
       const sending = await speakIn(groupId, attempt, isLine ? meetNewcomers : catchUpUnlessMuted);
-      const publish = () =>
-        groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
+      const publish = () => publishGroupMessage(sending, text, parseMention(text)?.all);
       const isRepeated = attempt.order?.dev === deviceId;
       const sent = await publishText(sending, deviceId, attempt, (order) =>
         isLine ? publish() : publishReadable(session, groupId, { order, isRepeated, publish }),
@@ -206,7 +208,7 @@ export function createNormalSenders({
     async repeatText(groupId: string, { order, text }: RepeatedText): Promise<void> {
       const sending = await speakIn(groupId, { order });
       await noteTextKey(sending.signer.did, groupId, order.seq);
-      await groupTransport.publishGroupMessage(sending, text, parseMention(text)?.all);
+      await publishGroupMessage(sending, text, parseMention(text)?.all);
     },
 
     async sendGroupReactionWire(
@@ -219,7 +221,7 @@ export function createNormalSenders({
       if (!anchor) return;
       const sending = await speakIn(groupId);
       const body = encodeReaction(anchor, id, emoji, change, did16(sending.signer.did));
-      await groupTransport.publishGroupReaction(sending, body, anchor);
+      await publishGroupReaction(sending, body, anchor);
     },
 
     async sendGroupEditWire(
@@ -234,7 +236,7 @@ export function createNormalSenders({
       if (!anchor) return;
       const body = encodeEdit(anchor, { text, preview, editedAt });
       const sending = await speakIn(groupId);
-      await groupTransport.publishGroupEdit(sending, body, anchor, anchorHlc);
+      await publishGroupEdit(sending, body, anchor, anchorHlc);
     },
 
     /**
