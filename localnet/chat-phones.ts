@@ -74,21 +74,8 @@ interface Surroundings {
 async function startChatPhone(session: DeviceSession, { network, modules, turnOn }: Surroundings) {
   const db = await modules.openDatabase(`${session.deviceId}.db`, 'ab'.repeat(32));
   await modules.runMigrations(db, { searchableText: (text) => text });
-  const dao = modules.createPendingInboundDao({
-    dbWrite: (task) => task(),
-    serverTimeNow: () => Date.now(),
-    isCountable: modules.isCountable,
-  });
-  const journalStore = {
-    existingMessageIds: dao.existingMessageIds.bind(null, db),
-    journalBatch: vi.fn(dao.journalBatch.bind(null, db)),
-    listByPeer: dao.listPendingByPeer.bind(null, db),
-    listByDevice: dao.listPendingByDevice.bind(null, db),
-    read: dao.readPending.bind(null, db),
-    deleteMany: dao.deletePendingMany.bind(null, db),
-    noteMergeFailure: dao.notePendingMergeFailure.bind(null, db),
-    notePendingFailure: dao.notePendingFailure.bind(null, db),
-  };
+  const journalled = modules.journalIn(db);
+  const journalStore = { ...journalled, journalBatch: vi.fn(journalled.journalBatch) };
   const on = () => turnOn(session, journalStore);
   on();
 
@@ -129,7 +116,11 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
   });
   const store = { open: () => journalStore };
   const owed = modules.createOwedMessages({ ...store, chats });
-  const journal = modules.createInboundJournal({ account, chats, dispatcher, owed, store });
+  const journal = modules.createInboundJournal({
+    ...{ account, chats, dispatcher, owed, store },
+    contactStore: { isBlocked: () => false },
+    pastBlocks: { hadBlockEnded: () => false },
+  });
   const sendReceipt = vi.fn(async () => {});
   const recovery = modules.createInboundRecovery({
     ...{ account, chats, journal, owed, ...store },
@@ -256,7 +247,7 @@ async function loadModules() {
     ...(await import('@/services/store/bytes')),
     ...(await import('@/services/store/signed-request')),
     ...(await import('@/state/db/run-migrations')),
-    ...(await import('@/services/relay/inbound/journal/create-pending-inbound-dao')),
+    ...(await import('@/services/relay/inbound/journal/open-journal')),
     ...(await import('@/services/relay/inbound/gate/inbound-gate')),
     ...(await import('@/services/relay/inbound/journal/inbound-journal')),
     ...(await import('@/services/relay/inbound/journal/owed-messages')),

@@ -134,3 +134,29 @@ test('a block hides what was written meanwhile, and nothing that comes after it'
   for (const phone of [jim.phone, tablet]) await phone.received(kay.did, 'after');
   expect(await textsOf(jim, kay)).toEqual(['before', 'after']);
 });
+
+test('what comes after the end of a block also comes to a phone that hears of it later', async ({
+  network,
+  startPhone,
+}) => {
+  const [lea, max] = await join(startPhone, 'lea', 'max');
+  const { phone: tablet } = await joinAgain(startPhone, 'lea');
+  await max.phone.write(lea.did, 'before');
+  for (const phone of [lea.phone, tablet]) await phone.received(max.did, 'before');
+  await lea.phone.block(max.did);
+  await expect.poll(tablet.contacts).toMatchObject([{ did: max.did, state: 'blocked' }]);
+  await max.phone.write(lea.did, 'meanwhile');
+  for (const phone of [lea.phone, tablet]) {
+    await expect.poll(() => phone.log()).toContain('策略拒收');
+  }
+
+  const allow = network.refuse('/v1/blocks/remove');
+  await lea.phone.unblock(max.did);
+  await max.phone.write(lea.did, 'after');
+  await lea.phone.received(max.did, 'after');
+  await expect.poll(async () => (await tablet.log()).split('策略拒收')).toHaveLength(3);
+  allow();
+  await lea.phone.wake();
+  await tablet.received(max.did, 'after');
+  expect(await textsOf(lea, max)).toEqual(['before', 'after']);
+});

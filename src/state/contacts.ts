@@ -5,6 +5,7 @@ import * as table from '@/services/contacts/contact-dao';
 import * as server from '@/services/contacts/contact-service';
 import { createContactsStore } from '@/services/contacts/contacts-store';
 import { endOfBlock, wasBlockedAt } from '@/services/contacts/past-blocks';
+import { forgetFromBlocked } from '@/services/relay/inbound/journal/pending-inbound-dao';
 import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
 import { kvGet, kvRemove, kvSet } from './persist';
 
@@ -57,7 +58,13 @@ export const {
     kvSet,
     kvRemove,
   },
-  { ...server, wasBlockedAt, endOfBlock },
+  {
+    ...{ ...server, wasBlockedAt, endOfBlock },
+    async forgetFromBlocked(did) {
+      const db = getAccountDb();
+      if (db) await forgetFromBlocked(db, did);
+    },
+  },
 );
 
 const sortedOnce = oncePer(sorted);

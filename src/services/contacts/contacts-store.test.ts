@@ -48,6 +48,7 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     searchIdentity: async () => [],
     wasBlockedAt: (_did: Did, time: number) => time < NOW,
     endOfBlock: () => Date.now(),
+    forgetFromBlocked: vi.fn(async () => {}),
   };
   const repository = {
     openAccountDb: vi.fn(async () => db),
@@ -426,6 +427,7 @@ test('what storage still says of an earlier change is out of date', async () => 
   const kv = new Map<string, unknown>([[key, [{ did: ANN, change: 'block' }, null]]]);
   const { store, server } = await setUp({ contacts: [blocked], kv });
   store.unblockPeer(ANN);
+  expect(server.forgetFromBlocked).toHaveBeenCalledExactlyOnceWith(ANN);
   await store.sendUnsentChanges(ME);
   expect(server.pushBlock.mock.calls).toEqual([[ANN, false, ME, NOW]]);
 

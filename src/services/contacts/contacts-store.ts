@@ -22,6 +22,8 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
   searchIdentity(query: string): Promise<NameCard[]>;
   wasBlockedAt(peer: Did, time: number): boolean;
   endOfBlock(): number;
+  /** Deletes the texts of somebody blocked that this device has kept (see `inbound-journal`). */
+  forgetFromBlocked(did: Did): Promise<void>;
 }
 
 /** The contacts and blocked people of the signed-in identity. */
@@ -175,6 +177,10 @@ export function createContactsStore(repository: Repository, server: ContactServe
       list.whenLoaded(() => {
         const known = list.find(did);
         if (known?.state !== 'blocked') return;
+        // What came during the block must not appear after it.
+        server
+          .forgetFromBlocked(known.did)
+          .catch(logFailure('[contacts] texts of a blocked person not deleted:'));
         if (known.prevState === 'single') {
           list.put({ ...known, state: 'single', prevState: undefined });
         } else {

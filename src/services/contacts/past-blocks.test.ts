@@ -44,6 +44,8 @@ test.each([
   const times = [BLOCK.from - 1, BLOCK.from, row.shownFrom - 1, row.shownFrom];
   const isHidden = (time: number) => tablet.wasBlockedAt(ANN, time);
   expect(times.map(isHidden)).toEqual([false, true, true, false]);
+  const isOver = (time: number) => tablet.hadBlockEnded(ANN, time);
+  expect(times.map(isOver)).toEqual([false, false, false, true]);
   expect(tablet.wasBlockedAt(BEN, 150 * MINUTE)).toBe(false);
 });
 

@@ -82,6 +82,10 @@ export function createPastBlocks(ports: PastBlocksPorts) {
       held.blocks.some(
         ({ did, from, until }) => did === didHex(peer) && from <= time && time < until,
       ),
+
+    /** Whether a block of the peer is known that had ended at this time. */
+    hadBlockEnded: (peer: Did, time: number): boolean =>
+      held.blocks.some(({ did, until }) => did === didHex(peer) && until <= time),
   };
 }
 
@@ -95,7 +99,8 @@ function blocksIn({ pastBlocks }: SettingsBlob): PastBlock[] {
   });
 }
 
-export const { loadPastBlocks, endOfBlock, notePastBlock, wasBlockedAt } = createPastBlocks({
-  ...accountSettings,
-  ...{ serverTimeNow, clockSkewMs },
-});
+export const { loadPastBlocks, endOfBlock, notePastBlock, wasBlockedAt, hadBlockEnded } =
+  createPastBlocks({
+    ...accountSettings,
+    ...{ serverTimeNow, clockSkewMs },
+  });

@@ -228,7 +228,7 @@ const lacksKeys = ({ isOpened, reason }: PendingHead) => !isOpened && waitsForKe
  * Whether the message was decrypted, but adding it to its conversation hasn't been tried yet or
  * only waits for a server.
  */
-const isUntried = ({ isOpened, tries }: PendingHead) => isOpened && tries === 0;
+const isUntried = ({ isOpened, reason, tries }: PendingHead) => isOpened && !reason && tries === 0;
 
 /** Groups the still encrypted messages by device, in the order of their first messages. */
 function bySender(rows: readonly PendingHead[]): Iterable<[PendingHead, ...PendingHead[]]> {

@@ -57,11 +57,12 @@ test.each<[PendingReason, number, number, boolean]>([
   expect(isHopeless({ seq, tries }, reason, 5)).toBe(hopeless);
 });
 
-test('only what never opened is given up by age', () => {
-  const held = { isOpened: false, firstSeen: 1 };
+test('only what was never opened, or came from somebody blocked, is given up by age', () => {
+  const held = { isOpened: false, reason: null, firstSeen: 1 };
   expect(isTerminal(held, JOURNAL_TERMINAL_MS)).toBe(false);
   expect(isTerminal(held, JOURNAL_TERMINAL_MS + 1)).toBe(true);
   expect(isTerminal({ ...held, isOpened: true }, Infinity)).toBe(false);
+  expect(isTerminal({ ...held, isOpened: true, reason: 'blocked' }, Infinity)).toBe(true);
 });
 
 test('the journal takes what this device can open and has to merge', () => {

@@ -7,13 +7,13 @@ export const OPK_GONE_TRIES = 3;
 export const RETRY_BASE_MS = 15_000;
 export const RETRY_MAX_MS = 600_000;
 
-/** Messages that couldn't be decrypted within this time are given up. */
+/** Messages that couldn't be decrypted or shown within this time are given up. */
 export const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000;
 
 const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
 
 /**
- * Why a received message couldn't be decrypted:
+ * Why a received message couldn't be decrypted, or in one case ("blocked") wasn't shown:
  * - crypto: there is a session, but it doesn't fit
  * - no-session: there is none
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
@@ -23,6 +23,7 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - hopeless: not to be tried again
  * - forged: somebody else has sent the message in its sender's name
  * - repeat: it was decrypted before
+ * - blocked: it was decrypted, but this device took its sender for blocked
  */
 export type PendingReason =
   | (typeof COUNTABLE_REASONS)[number]
@@ -32,7 +33,8 @@ export type PendingReason =
   | 'unproven'
   | 'hopeless'
   | 'forged'
-  | 'repeat';
+  | 'repeat'
+  | 'blocked';
 
 /**
  * Whether this device has a session with a device of the peer. "unavailable": the phone is locked.
@@ -105,10 +107,14 @@ export function retryDue(
 }
 
 export function isTerminal(
-  { isOpened, firstSeen }: { isOpened: boolean; firstSeen: number },
+  {
+    isOpened,
+    reason,
+    firstSeen,
+  }: { isOpened: boolean; reason: PendingReason | null; firstSeen: number },
   now: number,
 ): boolean {
-  return !isOpened && now - firstSeen >= JOURNAL_TERMINAL_MS;
+  return (!isOpened || reason === 'blocked') && now - firstSeen >= JOURNAL_TERMINAL_MS;
 }
 
 export function shouldJournal(message: {

@@ -5,6 +5,7 @@ import { logFailure } from '@/lib/errors';
 import * as callRefs from '@/services/call/signals/call-ref-links';
 import * as meetingAnswers from '@/services/call/signals/meeting-answers';
 import * as contactsSync from '@/services/contacts/contacts-sync';
+import * as pastBlocks from '@/services/contacts/past-blocks';
 import * as devices from '@/services/e2ee/device-session';
 import type { RelayRuntimePorts } from '@/services/relay/create-relay-runtime';
 import {
@@ -70,7 +71,15 @@ export function createRelayReceiving(
   });
   const owed = createOwedMessages({ open, chats });
   const store = { open: openJournal };
-  const journal = createInboundJournal({ account, chats, dispatcher, owed, store });
+  const journal = createInboundJournal({
+    account,
+    chats,
+    contactStore,
+    pastBlocks,
+    dispatcher,
+    owed,
+    store,
+  });
   // `createInboundRecovery` decrypts messages that have failed before. It then sends a receipt, and
   // fetches what else may be missing, so it needs the modules for both.
   const recovery = createInboundRecovery({

@@ -136,7 +136,7 @@ test.each(['ends well', 'fails'])(
   },
 );
 
-test('contacts without a chat are pulled, also those who are added later', async () => {
+test('contacts without a chat are pulled, also those who are added or unblocked later', async () => {
   const { run, pullNewContacts, pulled, getContacts, contactsReady, listStrangers } = setUp();
   const contact = (did: string, state = 'single') => ({ did, state });
   const later = canonicalDid('e'.repeat(32));
@@ -148,9 +148,9 @@ test('contacts without a chat are pulled, also those who are added later', async
   await run(() => true);
   expect(pulled()).toEqual([DID, BEN, DAN, DID]);
 
-  getContacts.mockReturnValue([contact(DAN), contact(later)]);
+  getContacts.mockReturnValue([contact(DAN), contact(CEM), contact(later)]);
   await Promise.all([pullNewContacts(), pullNewContacts()]);
-  expect(pulled().slice(4)).toEqual([later]);
+  expect(pulled().slice(4)).toEqual([CEM, later]);
 });
 
 test('the own devices are heard first, then everybody, strangers too, then what is lacking', async () => {

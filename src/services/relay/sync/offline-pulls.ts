@@ -62,6 +62,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * itself already fetches their messages.
    */
   let asked: Set<DidHex> | undefined;
+  /** People who were blocked when `asked` was last compared with the contacts. */
+  let blocked = new Set<DidHex>();
   /**
    * When each peer's messages were last fetched completely. Peers for whom that has failed are
    * missing.
@@ -123,6 +125,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const startedAt = serverTimeNow();
     const peers = knownPeers(session);
     asked = peers;
+    blocked = blockedBy(session);
     syncMerged = 0;
     isComplete = true;
     forgetSilentHosts();
@@ -164,17 +167,27 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     return contacts.map((contact) => bodyOf(contact.did));
   }
 
+  const blockedBy = ({ did }: DeviceSession): Set<DidHex> => {
+    const contacts = contactStore.contactsLoadedFor(did) ? contactStore.getContacts() : [];
+    return new Set(contacts.flatMap(({ did, state }) => (state === 'blocked' ? bodyOf(did) : [])));
+  };
+
   /**
-   * Fetches the messages with contacts who were added since the last sync began. Called whenever
-   * the list of contacts changes.
+   * Fetches the messages with contacts who were added since the last sync began, and with people
+   * whose block has ended: the journal may have kept what they wrote since then. Called whenever the
+   * list of contacts changes.
    */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();
     if (!session || !asked) return;
     const known = asked;
+    const stillBlocked = blockedBy(session);
+    const freed = [...blocked].filter((body) => !stillBlocked.has(body));
+    blocked = stillBlocked;
     const added = contactsOf(session).filter((body) => !known.has(body));
-    for (const body of added) known.add(body);
-    await runPool(added, SYNC_CONCURRENCY, (body) => {
+    const due = new Set([...freed, ...added]);
+    for (const body of due) known.add(body);
+    await runPool([...due], SYNC_CONCURRENCY, (body) => {
       const peer = canonicalDid(body);
       const log = logFailure('[relay-service] 拉取失败 peer=', { peer });
       return pullPeer(peer, did16(session.did)).catch(log);

@@ -120,6 +120,16 @@ test('of what does not open only the newest of a sender is kept, and what is hop
   expect(['dd:hopeless', 'dd:4', 'dd:5'].map((id) => left.has(id))).toEqual([false, false, true]);
 });
 
+test('of what somebody blocked has written, the newest is kept until the user lifts the block', async () => {
+  const rows = Array.from({ length: 502 }, (_, seq) => ({ ...opened, id: `dd:${seq}`, seq }));
+  await dao.journalBatch(db, rows);
+  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa');
+  const left = await dao.listPendingByPeer(db, PEER);
+  expect(left.map(({ id }) => id)).toEqual(rows.slice(1).map(({ id }) => id));
+  await dao.forgetFromBlocked(db, PEER);
+  expect(await dao.listPendingByPeer(db, PEER)).toMatchObject([{ id: 'dd:501', reason: null }]);
+});
+
 test('a message is in its chat if one with its name is there, readable', async () => {
   await db.execAsync(`
     INSERT INTO conversation (id, kind, peer_did, group_id, updated_at)

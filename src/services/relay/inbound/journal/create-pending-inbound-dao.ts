@@ -20,7 +20,7 @@ export interface PendingHead {
   /** When the message arrived, as server time in milliseconds. `lastTry` has the same form. */
   firstSeen: number;
   lastTry: number | null;
-  /** Why the last attempt to decrypt the message failed. */
+  /** Why the last attempt to decrypt or show the message failed. */
   reason: PendingReason | null;
   /**
    * How many sessions with the sending device had been dropped when the message was written into
@@ -60,9 +60,10 @@ type PendingHeadRow = Omit<PendingHead, 'peerDid' | 'isOpened'> & {
 };
 
 /**
- * How many messages that can't be decrypted are kept of one sender. Anybody can send such messages.
+ * How many messages are kept of one sender that can't be decrypted, or came while the sender was
+ * blocked. Anybody can send such messages.
  */
-const MOST_CLOSED = 500;
+const MOST_KEPT = 500;
 
 /**
  * Why decrypting has failed, for messages that may not come from the sender that they name. Such a
@@ -75,13 +76,14 @@ const HEAD = `id, peer_did AS peerDid, sender_hex AS senderHex, device_hex AS de
   last_try AS lastTry, reason, coalesce(gen, -1) AS gen`;
 
 /**
- * If a sender has more than `MOST_CLOSED` messages that can't be decrypted, deletes the surplus:
- * first those that aren't tried again or may be forged, then the oldest. Messages whose keys
- * couldn't be read or fetched don't count.
+ * If a sender has more than `MOST_KEPT` messages that can't be decrypted or shown, deletes the
+ * surplus: first those that aren't tried again or may be forged, then the oldest. Messages whose
+ * keys couldn't be read or fetched don't count. Neither do those without a reason, which are on
+ * their way to the chat.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
-  WHERE sender_hex = ? AND plaintext IS NULL AND reason NOT IN ('storage', 'no-ik')
+  WHERE sender_hex = ? AND reason NOT IN ('storage', 'no-ik')
   ORDER BY reason IN ('hopeless', 'forged', ${DOUBTFUL}), first_seen DESC, seq DESC
   LIMIT -1 OFFSET ?)`;
 
@@ -145,7 +147,7 @@ export function createPendingInboundDao({
         }
         const closed = items.filter(({ plaintext }) => !plaintext);
         for (const sender of new Set(closed.map(({ senderHex }) => senderHex))) {
-          await db.runAsync(SURPLUS, [sender, MOST_CLOSED]);
+          await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
         }
       };
       // Several messages are written in one transaction. A single one needs none, and most messages
@@ -208,6 +210,25 @@ export function createPendingInboundDao({
          WHERE id = ? AND plaintext IS NOT NULL`,
         [serverTimeNow(), id],
         queueKey,
+      ),
+
+    /**
+     * Keeps a decrypted message for later because its sender is blocked. See `fromBlocked` in
+     * `inbound-journal`.
+     */
+    keepFromBlocked: (db: AccountDb, id: string, sender: DidHex): Promise<void> =>
+      dbWrite(async () => {
+        await db.runAsync("UPDATE pending_inbound SET reason = 'blocked' WHERE id = ?", [id]);
+        await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
+      }, receivedDid(sender)),
+
+    /** Deletes what `keepFromBlocked` has kept of a peer. */
+    forgetFromBlocked: (db: AccountDb, peer: Did): Promise<void> =>
+      change(
+        db,
+        "DELETE FROM pending_inbound WHERE peer_did = ? AND reason = 'blocked'",
+        [peer],
+        peer,
       ),
 
     async deletePendingMany(

@@ -52,6 +52,7 @@ function setUp(rows: PendingInboundItem[] = []) {
     listByPeer: async () => rows,
     read: async (heads: readonly PendingHead[]) => rows.filter((row) => heads.includes(row)),
     deleteMany: vi.fn(async () => {}),
+    keepFromBlocked: vi.fn(async () => {}),
     noteMergeFailure: vi.fn(async () => {}),
   };
   const ports = {
@@ -64,10 +65,13 @@ function setUp(rows: PendingInboundItem[] = []) {
     beginMergeBatch: vi.fn(),
     endMergeBatch: vi.fn(),
     flushMergeBatch: vi.fn(),
+    isBlocked: vi.fn(() => false),
+    hadBlockEnded: vi.fn((_peer: string, _time: number) => false),
     store: { open: vi.fn((): typeof store | null => store) },
   };
   const journal = createInboundJournal({
     ...{ account: ports, chats: ports, dispatcher: ports, owed: ports },
+    ...{ contactStore: ports, pastBlocks: ports },
     store: ports.store,
   });
   const write = (...messages: RelayEnvelope[]) =>
@@ -168,6 +172,32 @@ test('what could not be merged is merged later, and given up after three tries',
   expect(placeOwed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ seq: 3 }));
   expect(noteMergeFailure).toHaveBeenCalledExactlyOnceWith(journalIdOf(aMessage(1)), PEER);
   expect(deleteMany.mock.calls).toEqual([[['d:3']], [[journalIdOf(aMessage(2))]]]);
+});
+
+test('what came from somebody blocked waits, and is merged if a block had ended by then', async () => {
+  const waiting = [10, 20].map((firstSeen) => ({ ...rowOf(firstSeen, 0), firstSeen }));
+  const { journal, isBlocked, hadBlockEnded, mergeDecrypted, keepFromBlocked, deleteMany } = setUp(
+    waiting.map((row) => ({ ...row, reason: 'blocked' })),
+  );
+  hadBlockEnded.mockImplementation((_peer, time) => time >= 20);
+  isBlocked.mockReturnValue(true);
+  const [text, key] = [aMessage(1), aMessage(2, { messageType: MSG_TYPE.GROUP_KEY_DIST })];
+  for (const message of [text, key]) await journal.mergeGuarded(message, ownDid);
+  await journal.openSettlement(session)([text, key]);
+  expect(keepFromBlocked).toHaveBeenCalledExactlyOnceWith(journalIdOf(text), '02'.repeat(16));
+  expect(deleteMany).toHaveBeenCalledExactlyOnceWith([journalIdOf(key)]);
+
+  mergeDecrypted.mockClear();
+  await journal.replayDecrypted(PEER, ownDid, session);
+  expect(mergeDecrypted).not.toHaveBeenCalled();
+  isBlocked.mockReturnValue(false);
+  await journal.replayDecrypted(PEER, ownDid, session);
+  const merged = mergeDecrypted.mock.calls.map(([{ seq, serverTimestamp }]) => [
+    seq,
+    serverTimestamp,
+  ]);
+  expect(merged).toEqual([[20, 20]]);
+  expect(deleteMany).toHaveBeenLastCalledWith([journalIdOf(aMessage(20))]);
 });
 
 test('an outage uses up none of the tries', async () => {

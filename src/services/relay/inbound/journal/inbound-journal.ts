@@ -3,6 +3,7 @@ import type { MessageApi } from '@/core/message-api';
 import { chatDiag } from '@/core/message-deps';
 import { canonicalDid, type Did } from '@/lib/did';
 import { logFailure, messageOf } from '@/lib/errors';
+import type * as PastBlocks from '@/services/contacts/past-blocks';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isPassing } from '@/services/http/refusals';
 import type { MessageDispatcher } from '@/services/relay/dispatch/message-dispatcher';
@@ -16,8 +17,10 @@ import {
   senderAddress,
 } from '@/services/relay/inbound/relay-envelope';
 import type { RunningAccount } from '@/services/relay/lifecycle/running-account';
+import { messageKind } from '@/services/wire/message-kinds';
 import { MSG_TYPE } from '@/services/wire/message-types';
-import type { PendingInboundItem } from './create-pending-inbound-dao';
+import type * as ContactStore from '@/state/contacts';
+import type { PendingHead, PendingInboundItem } from './create-pending-inbound-dao';
 import {
   headOf,
   isWorthKeeping,
@@ -45,6 +48,8 @@ export interface InboundJournalPorts {
     'isPersistReady' | 'isAllWritten' | 'beginMergeBatch' | 'endMergeBatch' | 'flushMergeBatch'
   >;
   dispatcher: MessageDispatcher;
+  contactStore: Pick<typeof ContactStore, 'isBlocked'>;
+  pastBlocks: Pick<typeof PastBlocks, 'hadBlockEnded'>;
   owed: Pick<OwedMessages, 'placeOwed'>;
   /** The journal's storage. `open` gives null while the identity's database isn't open. */
   store: { open(did: Did): JournalStore | null };
@@ -57,8 +62,14 @@ export type InboundJournal = ReturnType<typeof createInboundJournal>;
  * is part of its conversation. If anything interrupts that, the message is added later.
  */
 export function createInboundJournal(ports: InboundJournalPorts) {
-  const { account, chats, dispatcher, owed, store } = ports;
+  const { account, chats, contactStore, pastBlocks, dispatcher, owed, store } = ports;
   const withKeyRequests = createKeyRequestBatches();
+  /**
+   * The journal's ids of messages whose senders were blocked when this device handled them. They
+   * stay in the journal for a while: another device of the user may have lifted the block without a
+   * network, and then they belong into the chat.
+   */
+  const fromBlocked = new Set<string>();
 
   /**
    * Writes the messages of a batch into the journal. Call it before you save the sessions with
@@ -103,11 +114,15 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     ownDid: Uint8Array,
     source: ReceiveSource = 'store',
   ): Promise<boolean> {
+    const id = journalIdOf(message);
+    const isContent = messageKind(message.messageType).handler === 'chat';
+    const isBlocked = contactStore.isBlocked(canonicalDid(bytesToHex(message.sender)));
+    if (isContent && isBlocked) fromBlocked.add(id);
+    else fromBlocked.delete(id);
     try {
       await dispatcher.mergeDecrypted(message, ownDid, source);
       return true;
     } catch (error) {
-      const id = journalIdOf(message);
       const err = messageOf(error).slice(0, ERROR_LENGTH);
       chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', {
         ctx: { id, type: `${message.messageType}`, err },
@@ -145,7 +160,7 @@ export function createInboundJournal(ports: InboundJournalPorts) {
 
   /**
    * Call this before messages are added to their conversations, and the returned function
-   * afterwards. It removes the added messages from the journal.
+   * afterwards. It removes the added messages from the journal, but for those in `fromBlocked`.
    */
   function openSettlement(session: DeviceSession) {
     const wasReady = chats.isPersistReady();
@@ -156,10 +171,16 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       chats.flushMergeBatch(merged.map((message) => counterpartOf(message, ownHexOf(session))));
       if (!wasReady || !chats.isPersistReady() || !account.sameAccount(session)) return;
       if (!(await chats.isAllWritten())) return;
-      const ids = merged.filter(({ plaintext }) => plaintext).map(journalIdOf);
-      await store
-        .open(session.did)
-        ?.deleteMany(ids)
+      const journal = store.open(session.did);
+      const opened = merged.filter(({ plaintext }) => plaintext);
+      const kept = opened.filter((message) => fromBlocked.delete(journalIdOf(message)));
+      for (const message of kept) {
+        await journal
+          ?.keepFromBlocked(journalIdOf(message), bytesToHex(message.sender))
+          .catch(logFailure('[journal] text of a blocked person not marked (ignored):'));
+      }
+      await journal
+        ?.deleteMany(opened.filter((message) => !kept.includes(message)).map(journalIdOf))
         .catch(logFailure('[journal] 删已合入的账失败(下次重放按 id 去重):'));
     };
   }
@@ -172,7 +193,11 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const journal = store.open(session.did);
     if (!journal) return [];
     const listed = await journal.listByPeer(peer).catch(() => []);
-    const rows = await journal.read(listed.filter(({ isOpened }) => isOpened)).catch(() => []);
+    const hadBlockEnded = ({ firstSeen }: PendingHead) =>
+      !contactStore.isBlocked(peer) && pastBlocks.hadBlockEnded(peer, firstSeen);
+    const isDue = (row: PendingHead) =>
+      row.isOpened && (row.reason !== 'blocked' || hadBlockEnded(row));
+    const rows = await journal.read(listed.filter(isDue)).catch(() => []);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
     if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
 

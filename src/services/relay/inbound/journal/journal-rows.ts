@@ -68,12 +68,16 @@ export async function sessionGens(
 }
 
 /**
- * Reads a decrypted message from its row in the journal. A row that can't be read gives nothing and
+ * Reads a decrypted message from its row in the journal. If it came live, the time of its arrival
+ * stands for that at the store, which is almost the same. A row that can't be read gives nothing and
  * stays, so that the fault can be examined.
  */
-export function openedMessage({ id, wire, plaintext }: PendingInboundItem): RelayEnvelope[] {
+export function openedMessage(row: PendingInboundItem): RelayEnvelope[] {
+  const { id, wire, plaintext, firstSeen } = row;
   try {
-    return [{ ...envelopeFromMessage(decodeMessage(wire)), plaintext }];
+    const envelope = envelopeFromMessage(decodeMessage(wire));
+    const serverTimestamp = envelope.serverTimestamp || firstSeen;
+    return [{ ...envelope, serverTimestamp, plaintext }];
   } catch (error) {
     console.warn('[journal] 重放:存下的字节解析不了,保留该行供排查:', id, messageOf(error));
     return [];

@@ -69,8 +69,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
     },
 
     /**
-     * Gives up messages that couldn't be decrypted for too long: deletes them from the journal, and
-     * shows in the chat that they couldn't be read.
+     * Gives up messages that couldn't be decrypted or shown for too long: deletes them from the
+     * journal. If they couldn't be decrypted, the chat then says so.
      */
     async sweepTerminal(peer: Did): Promise<void> {
       const journal = open();
@@ -79,7 +79,8 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       const over = rows.filter((row) => isTerminal(row, serverTimeNow()));
       if (over.length === 0) return;
 
-      for (const row of await journal.read(over)) placeOwed(row);
+      const unread = over.filter(({ isOpened }) => !isOpened);
+      for (const row of await journal.read(unread)) placeOwed(row);
       // Saves the notices of unreadable messages now instead of at the end of a running batch,
       // because the journal forgets these messages next.
       chats.flushMergeBatch([peer]);

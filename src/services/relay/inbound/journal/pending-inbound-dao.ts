@@ -10,6 +10,8 @@ export const {
   readPending,
   notePendingFailure,
   notePendingMergeFailure,
+  keepFromBlocked,
+  forgetFromBlocked,
   deletePendingMany,
   existingMessageIds,
   putPending,
