@@ -1,6 +1,4 @@
 import { dbWrite } from '@/state/db/account-db';
 import { createConvPrefDao } from './create-conv-pref-dao';
 
-export const { loadAllPrefs, upsertPref, readCursor, writeCursor } = createConvPrefDao((task) =>
-  dbWrite(task),
-);
+export const { loadAllPrefs, upsertPref, readCursor, writeCursor } = createConvPrefDao(dbWrite);

@@ -8,7 +8,7 @@ import { createPrefSync } from './create-conv-pref-sync';
 export const { pullConvPrefs, pushConvPref, flushPendingPush, clearPrefSyncState } = createPrefSync(
   {
     ...requests,
-    repository: { ...dao, getAccountDb: () => getAccountDb() },
+    repository: { ...dao, getAccountDb },
     serverTimeNow,
     notifyMuteCommitted: notifyPrefCommitted,
   },

@@ -51,4 +51,4 @@ function phaseOf(steps: typeof PENDING): 'connecting' | 'connected' | 'failed' {
 }
 
 export const { getNetPhase, subscribeNetPhase, isPhoneOffline, noteNetStep, resetNetPhase } =
-  createNetPhase({ markColdStart: (milestone) => markColdStart(milestone) });
+  createNetPhase({ markColdStart });
