@@ -119,7 +119,7 @@ async function startChatPhone(session: DeviceSession, { network, modules, turnOn
   const journal = modules.createInboundJournal({
     ...{ account, chats, dispatcher, owed, store },
     contactStore: { isBlocked: () => false },
-    pastBlocks: { hadBlockEnded: () => false },
+    pastBlocks: { startOfBlock: () => 0, hadBlockEnded: () => false },
   });
   const sendReceipt = vi.fn(async () => {});
   const recovery = modules.createInboundRecovery({

@@ -21,6 +21,7 @@ function setUp() {
     })),
     loadPastBlocks: vi.fn(async () => {}),
     notePastBlock: vi.fn(async () => {}),
+    noteBlocks: vi.fn(),
     putRelationEdge: vi.fn(async (_edge: { remarkEnc?: string }) => ({ ok: true as const })),
     deleteRelationEdge: vi.fn(async () => ({ ok: true as const })),
     listRelations: async () => ({ edges: [], cursor: 0 }),

@@ -24,7 +24,7 @@ type Requests = Pick<typeof blocks, 'putBlock' | 'removeBlock' | 'listBlocks'> &
 interface ContactServicePorts
   extends Requests,
     PeerCardPorts,
-    Pick<typeof pastBlocks, 'loadPastBlocks' | 'notePastBlock'> {
+    Pick<typeof pastBlocks, 'loadPastBlocks' | 'notePastBlock' | 'noteBlocks'> {
   searchIdentity(query: string): Promise<NameCard[]>;
   loadRemarkPdk(did: Did): Promise<Uint8Array | null>;
 }
@@ -140,6 +140,7 @@ export function createContactService(ports: ContactServicePorts) {
     /** Loads the list of blocked people, and when others were blocked. */
     async pullBlocks(owner?: Did): Promise<Did[]> {
       const [blocks] = await Promise.all([allBlocks(owner), owner && ports.loadPastBlocks(owner)]);
+      ports.noteBlocks(blocks);
       return blocks.map(({ blockedDid }) => blockedDid);
     },
 

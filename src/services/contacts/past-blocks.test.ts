@@ -44,8 +44,9 @@ test.each([
   const times = [BLOCK.from - 1, BLOCK.from, row.shownFrom - 1, row.shownFrom];
   const isHidden = (time: number) => tablet.wasBlockedAt(ANN, time);
   expect(times.map(isHidden)).toEqual([false, true, true, false]);
-  const isOver = (time: number) => tablet.hadBlockEnded(ANN, time);
+  const isOver = (time: number) => tablet.hadBlockEnded(ANN, BLOCK.from, time);
   expect(times.map(isOver)).toEqual([false, false, false, true]);
+  expect(tablet.hadBlockEnded(ANN, 300 * MINUTE, 400 * MINUTE)).toBe(false);
   expect(tablet.wasBlockedAt(BEN, 150 * MINUTE)).toBe(false);
 });
 

@@ -35,6 +35,8 @@ interface PastBlocksPorts
  */
 export function createPastBlocks(ports: PastBlocksPorts) {
   let held: { owner: DidHex; blocks: PastBlock[] } = { owner: '', blocks: [] };
+  /** When each block began that holds, or did when it was last listed, by the clocks of the stores. */
+  const starts = new Map<DidHex, number>();
 
   /**
    * The end of a block that the user lifts now, by the clocks of the stores. It lies a little in the
@@ -83,9 +85,21 @@ export function createPastBlocks(ports: PastBlocksPorts) {
         ({ did, from, until }) => did === didHex(peer) && from <= time && time < until,
       ),
 
-    /** Whether a block of the peer is known that had ended at this time. */
-    hadBlockEnded: (peer: Did, time: number): boolean =>
-      held.blocks.some(({ did, until }) => did === didHex(peer) && until <= time),
+    noteBlocks(blocks: readonly { blockedDid: Did; createdAt: number }[]): void {
+      for (const { blockedDid, createdAt } of blocks) starts.set(didHex(blockedDid), createdAt);
+    },
+
+    /** When the peer's block began, or 0 if the store doesn't say that. */
+    startOfBlock: (peer: Did): number => starts.get(didHex(peer)) ?? 0,
+
+    /**
+     * Whether the block that began at `start` is known to have ended at this time. The peer's other
+     * blocks say nothing about it.
+     */
+    hadBlockEnded: (peer: Did, start: number, time: number): boolean =>
+      held.blocks.some(
+        ({ did, from, until }) => did === didHex(peer) && from === start && until <= time,
+      ),
   };
 }
 
@@ -99,8 +113,15 @@ function blocksIn({ pastBlocks }: SettingsBlob): PastBlock[] {
   });
 }
 
-export const { loadPastBlocks, endOfBlock, notePastBlock, wasBlockedAt, hadBlockEnded } =
-  createPastBlocks({
-    ...accountSettings,
-    ...{ serverTimeNow, clockSkewMs },
-  });
+export const {
+  loadPastBlocks,
+  endOfBlock,
+  notePastBlock,
+  wasBlockedAt,
+  noteBlocks,
+  startOfBlock,
+  hadBlockEnded,
+} = createPastBlocks({
+  ...accountSettings,
+  ...{ serverTimeNow, clockSkewMs },
+});

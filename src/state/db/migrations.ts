@@ -411,6 +411,7 @@ export const MIGRATIONS: readonly Migration[] = [
       })
       .join(''),
   },
+  { version: 32, sql: 'ALTER TABLE pending_inbound ADD COLUMN blocked_since INTEGER;' },
 ];
 
 export const MAX_MIGRATION_VERSION = Math.max(...MIGRATIONS.map(({ version }) => version));

@@ -87,7 +87,7 @@ test('makes the whole schema, and has nothing to do the second time', async () =
       "table my_group_ref: group_id TEXT#1, role TEXT, joined_at INTEGER, muted INTEGER=0",
       "table outbox: id TEXT#1, conv_id TEXT, payload BLOB, retry INTEGER=0, next_at INTEGER, created_at INTEGER, sent_seq INTEGER",
       "table peer_card: did TEXT#1, nickname TEXT, username TEXT, avatar_ref TEXT",
-      "table pending_inbound: id TEXT#1, peer_did TEXT!, sender_hex TEXT!, device_hex TEXT!, seq INTEGER!, message_type INTEGER!, wire BLOB!, tries INTEGER!=0, first_seen INTEGER!, last_try INTEGER, plaintext BLOB, reason TEXT, gen INTEGER!=-1",
+      "table pending_inbound: id TEXT#1, peer_did TEXT!, sender_hex TEXT!, device_hex TEXT!, seq INTEGER!, message_type INTEGER!, wire BLOB!, tries INTEGER!=0, first_seen INTEGER!, last_try INTEGER, plaintext BLOB, reason TEXT, gen INTEGER!=-1, blocked_since INTEGER",
       "table ratchet_session: peer_device_id TEXT#1, blob BLOB!, updated_at INTEGER",
       "table receipt_cache: peer_hex TEXT!#1, ack_dev TEXT!#2, kind TEXT!#3, w TEXT!, exclusions TEXT!",
       "table receipt_exclusion: peer_hex TEXT!#1, sender_dev TEXT!#2, ranges TEXT!, open INTEGER!=0",

@@ -47,6 +47,7 @@ const aRow = (seq: number, change: Partial<PendingInboundItem> = {}): PendingInb
   firstSeen: now,
   lastTry: null,
   plaintext: null,
+  blockedSince: null,
   reason: 'crypto',
   gen: 0,
   ...change,

@@ -228,7 +228,8 @@ const lacksKeys = ({ isOpened, reason }: PendingHead) => !isOpened && waitsForKe
  * Whether the message was decrypted, but adding it to its conversation hasn't been tried yet or
  * only waits for a server.
  */
-const isUntried = ({ isOpened, reason, tries }: PendingHead) => isOpened && !reason && tries === 0;
+const isUntried = ({ isOpened, tries, blockedSince }: PendingHead) =>
+  isOpened && tries === 0 && blockedSince === null;
 
 /** Groups the still encrypted messages by device, in the order of their first messages. */
 function bySender(rows: readonly PendingHead[]): Iterable<[PendingHead, ...PendingHead[]]> {

@@ -58,11 +58,11 @@ test.each<[PendingReason, number, number, boolean]>([
 });
 
 test('only what was never opened, or came from somebody blocked, is given up by age', () => {
-  const held = { isOpened: false, reason: null, firstSeen: 1 };
+  const held = { isOpened: false, blockedSince: null, firstSeen: 1 };
   expect(isTerminal(held, JOURNAL_TERMINAL_MS)).toBe(false);
   expect(isTerminal(held, JOURNAL_TERMINAL_MS + 1)).toBe(true);
   expect(isTerminal({ ...held, isOpened: true }, Infinity)).toBe(false);
-  expect(isTerminal({ ...held, isOpened: true, reason: 'blocked' }, Infinity)).toBe(true);
+  expect(isTerminal({ ...held, isOpened: true, blockedSince: 0 }, Infinity)).toBe(true);
 });
 
 test('the journal takes what this device can open and has to merge', () => {

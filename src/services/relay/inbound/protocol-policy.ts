@@ -1,5 +1,6 @@
 import { growingPause } from '@/lib/wait';
 import { messageKind } from '@/services/wire/message-kinds';
+import type { PendingHead } from './journal/create-pending-inbound-dao';
 
 /** If a message's one-time prekey is gone, the message is given up after this many tries. */
 export const OPK_GONE_TRIES = 3;
@@ -13,7 +14,7 @@ export const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000;
 const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
 
 /**
- * Why a received message couldn't be decrypted, or in one case ("blocked") wasn't shown:
+ * Why a received message couldn't be decrypted:
  * - crypto: there is a session, but it doesn't fit
  * - no-session: there is none
  * - opk-gone: its handshake names a one-time prekey that this device no longer holds
@@ -23,7 +24,6 @@ const COUNTABLE_REASONS = ['crypto', 'no-session', 'opk-gone'] as const;
  * - hopeless: not to be tried again
  * - forged: somebody else has sent the message in its sender's name
  * - repeat: it was decrypted before
- * - blocked: it was decrypted, but this device took its sender for blocked
  */
 export type PendingReason =
   | (typeof COUNTABLE_REASONS)[number]
@@ -33,8 +33,7 @@ export type PendingReason =
   | 'unproven'
   | 'hopeless'
   | 'forged'
-  | 'repeat'
-  | 'blocked';
+  | 'repeat';
 
 /**
  * Whether this device has a session with a device of the peer. "unavailable": the phone is locked.
@@ -109,12 +108,13 @@ export function retryDue(
 export function isTerminal(
   {
     isOpened,
-    reason,
+    blockedSince,
     firstSeen,
-  }: { isOpened: boolean; reason: PendingReason | null; firstSeen: number },
+  }: Pick<PendingHead, 'isOpened' | 'blockedSince' | 'firstSeen'>,
   now: number,
 ): boolean {
-  return (!isOpened || reason === 'blocked') && now - firstSeen >= JOURNAL_TERMINAL_MS;
+  const isWaiting = !isOpened || blockedSince !== null;
+  return isWaiting && now - firstSeen >= JOURNAL_TERMINAL_MS;
 }
 
 export function shouldJournal(message: {

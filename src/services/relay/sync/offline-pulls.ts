@@ -63,7 +63,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    */
   let asked: Set<DidHex> | undefined;
   /** People who were blocked when `asked` was last compared with the contacts. */
-  let blocked = new Set<DidHex>();
+  let blocked: readonly DidHex[] = [];
   /**
    * When each peer's messages were last fetched completely. Peers for whom that has failed are
    * missing.
@@ -125,7 +125,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const startedAt = serverTimeNow();
     const peers = knownPeers(session);
     asked = peers;
-    blocked = blockedBy(session);
+    blocked = contactsOf(session, 'blocked');
     syncMerged = 0;
     isComplete = true;
     forgetSilentHosts();
@@ -161,36 +161,32 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
    * Messages of contacts are fetched even without a chat on this device, because the user may have
    * written with them on another one.
    */
-  function contactsOf({ did }: DeviceSession): DidHex[] {
+  function contactsOf({ did }: DeviceSession, which: 'blocked' | 'others' = 'others'): DidHex[] {
     if (!contactStore.contactsLoadedFor(did)) return [];
-    const contacts = contactStore.getContacts().filter(({ state }) => state !== 'blocked');
+    const isSought = (state: string) => (state === 'blocked') === (which === 'blocked');
+    const contacts = contactStore.getContacts().filter(({ state }) => isSought(state));
     return contacts.map((contact) => bodyOf(contact.did));
   }
 
-  const blockedBy = ({ did }: DeviceSession): Set<DidHex> => {
-    const contacts = contactStore.contactsLoadedFor(did) ? contactStore.getContacts() : [];
-    return new Set(contacts.flatMap(({ did, state }) => (state === 'blocked' ? bodyOf(did) : [])));
-  };
-
   /**
-   * Fetches the messages with contacts who were added since the last sync began, and with people
-   * whose block has ended: the journal may have kept what they wrote since then. Called whenever the
-   * list of contacts changes.
+   * Fetches the messages with contacts who were added since the last sync began. Also adds to the
+   * chats what the journal has kept of people whose block has ended. Called whenever the list of
+   * contacts changes.
    */
   async function pullNewContacts(): Promise<void> {
     const session = account.session();
-    if (!session || !asked) return;
+    if (!session || !asked || !contactStore.contactsLoadedFor(session.did)) return;
     const known = asked;
-    const stillBlocked = blockedBy(session);
-    const freed = [...blocked].filter((body) => !stillBlocked.has(body));
-    blocked = stillBlocked;
     const added = contactsOf(session).filter((body) => !known.has(body));
-    const due = new Set([...freed, ...added]);
-    for (const body of due) known.add(body);
-    await runPool([...due], SYNC_CONCURRENCY, (body) => {
+    for (const body of added) known.add(body);
+    const stillBlocked = contactsOf(session, 'blocked');
+    const freed = blocked.filter((body) => !stillBlocked.includes(body));
+    blocked = stillBlocked;
+    await runPool([...new Set([...added, ...freed])], SYNC_CONCURRENCY, async (body) => {
       const peer = canonicalDid(body);
+      if (!added.includes(body) && !(await ports.owed.keepsAny(peer))) return;
       const log = logFailure('[relay-service] 拉取失败 peer=', { peer });
-      return pullPeer(peer, did16(session.did)).catch(log);
+      await pullPeer(peer, did16(session.did)).catch(log);
     });
   }
 

@@ -70,6 +70,7 @@ test('what is known of a message stays, and its tries to merge begin at 0', asyn
     tries: 2,
     firstSeen: 100,
     lastTry: 100,
+    blockedSince: null,
   });
 
   // A stranger's message with the same number as the saved one, which it must not replace.
@@ -123,11 +124,11 @@ test('of what does not open only the newest of a sender is kept, and what is hop
 test('of what somebody blocked has written, the newest is kept until the user lifts the block', async () => {
   const rows = Array.from({ length: 502 }, (_, seq) => ({ ...opened, id: `dd:${seq}`, seq }));
   await dao.journalBatch(db, rows);
-  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa');
+  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa', 0);
   const left = await dao.listPendingByPeer(db, PEER);
   expect(left.map(({ id }) => id)).toEqual(rows.slice(1).map(({ id }) => id));
   await dao.forgetFromBlocked(db, PEER);
-  expect(await dao.listPendingByPeer(db, PEER)).toMatchObject([{ id: 'dd:501', reason: null }]);
+  expect(await dao.listPendingByPeer(db, PEER)).toMatchObject([{ id: 'dd:501' }]);
 });
 
 test('a message is in its chat if one with its name is there, readable', async () => {

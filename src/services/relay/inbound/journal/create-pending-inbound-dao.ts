@@ -20,13 +20,18 @@ export interface PendingHead {
   /** When the message arrived, as server time in milliseconds. `lastTry` has the same form. */
   firstSeen: number;
   lastTry: number | null;
-  /** Why the last attempt to decrypt or show the message failed. */
+  /** Why the last attempt to decrypt the message failed. */
   reason: PendingReason | null;
   /**
    * How many sessions with the sending device had been dropped when the message was written into
    * the journal. This tells which session should decrypt it. -1 if unknown.
    */
   gen: number;
+  /**
+   * If the message was refused because its sender was blocked: when that block began, as the store
+   * says, or 0 if it doesn't. Null for all other messages.
+   */
+  blockedSince: number | null;
 }
 
 export interface PendingInboundItem extends PendingHead {
@@ -41,7 +46,7 @@ export interface PendingInboundItem extends PendingHead {
 /** A message to be written into the journal. */
 export type NewPendingInboundItem = Omit<
   PendingInboundItem,
-  'isOpened' | 'tries' | 'firstSeen' | 'lastTry'
+  'isOpened' | 'tries' | 'firstSeen' | 'lastTry' | 'blockedSince'
 >;
 
 /** What is needed to find a received message in its chat. */
@@ -73,17 +78,17 @@ const DOUBTFUL = "'unproven', 'unlisted'";
 
 const HEAD = `id, peer_did AS peerDid, sender_hex AS senderHex, device_hex AS deviceHex, seq,
   message_type AS messageType, plaintext IS NOT NULL AS isOpened, tries, first_seen AS firstSeen,
-  last_try AS lastTry, reason, coalesce(gen, -1) AS gen`;
+  last_try AS lastTry, reason, coalesce(gen, -1) AS gen, blocked_since AS blockedSince`;
 
 /**
  * If a sender has more than `MOST_KEPT` messages that can't be decrypted or shown, deletes the
  * surplus: first those that aren't tried again or may be forged, then the oldest. Messages whose
- * keys couldn't be read or fetched don't count. Neither do those without a reason, which are on
- * their way to the chat.
+ * keys couldn't be read or fetched don't count.
  */
 const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   SELECT id FROM pending_inbound
-  WHERE sender_hex = ? AND reason NOT IN ('storage', 'no-ik')
+  WHERE sender_hex = ? AND (blocked_since IS NOT NULL
+    OR plaintext IS NULL AND reason NOT IN ('storage', 'no-ik'))
   ORDER BY reason IN ('hopeless', 'forged', ${DOUBTFUL}), first_seen DESC, seq DESC
   LIMIT -1 OFFSET ?)`;
 
@@ -216,9 +221,9 @@ export function createPendingInboundDao({
      * Keeps a decrypted message for later because its sender is blocked. See `fromBlocked` in
      * `inbound-journal`.
      */
-    keepFromBlocked: (db: AccountDb, id: string, sender: DidHex): Promise<void> =>
+    keepFromBlocked: (db: AccountDb, id: string, sender: DidHex, since: number): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync("UPDATE pending_inbound SET reason = 'blocked' WHERE id = ?", [id]);
+        await db.runAsync('UPDATE pending_inbound SET blocked_since = ? WHERE id = ?', [since, id]);
         await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
       }, receivedDid(sender)),
 
@@ -226,7 +231,7 @@ export function createPendingInboundDao({
     forgetFromBlocked: (db: AccountDb, peer: Did): Promise<void> =>
       change(
         db,
-        "DELETE FROM pending_inbound WHERE peer_did = ? AND reason = 'blocked'",
+        'DELETE FROM pending_inbound WHERE peer_did = ? AND blocked_since IS NOT NULL',
         [peer],
         peer,
       ),

@@ -66,7 +66,8 @@ function setUp(rows: PendingInboundItem[] = []) {
     endMergeBatch: vi.fn(),
     flushMergeBatch: vi.fn(),
     isBlocked: vi.fn(() => false),
-    hadBlockEnded: vi.fn((_peer: string, _time: number) => false),
+    startOfBlock: () => 5,
+    hadBlockEnded: vi.fn((_peer: string, _from: number, _time: number) => false),
     store: { open: vi.fn((): typeof store | null => store) },
   };
   const journal = createInboundJournal({
@@ -94,6 +95,7 @@ const rowOf = (seq: number, tries: number): PendingInboundItem => ({
   plaintext: new Uint8Array([seq]),
   reason: null,
   gen: 0,
+  blockedSince: null,
 });
 
 test('what is worth keeping is written down, unless the chat has it', async () => {
@@ -177,20 +179,20 @@ test('what could not be merged is merged later, and given up after three tries',
 test('what came from somebody blocked waits, and is merged if a block had ended by then', async () => {
   const waiting = [10, 20].map((firstSeen) => ({ ...rowOf(firstSeen, 0), firstSeen }));
   const { journal, isBlocked, hadBlockEnded, mergeDecrypted, keepFromBlocked, deleteMany } = setUp(
-    waiting.map((row) => ({ ...row, reason: 'blocked' })),
+    waiting.map((row) => ({ ...row, blockedSince: 5 })),
   );
-  hadBlockEnded.mockImplementation((_peer, time) => time >= 20);
   isBlocked.mockReturnValue(true);
   const [text, key] = [aMessage(1), aMessage(2, { messageType: MSG_TYPE.GROUP_KEY_DIST })];
   for (const message of [text, key]) await journal.mergeGuarded(message, ownDid);
   await journal.openSettlement(session)([text, key]);
-  expect(keepFromBlocked).toHaveBeenCalledExactlyOnceWith(journalIdOf(text), '02'.repeat(16));
+  expect(keepFromBlocked).toHaveBeenCalledExactlyOnceWith(journalIdOf(text), '02'.repeat(16), 5);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith([journalIdOf(key)]);
 
   mergeDecrypted.mockClear();
   await journal.replayDecrypted(PEER, ownDid, session);
   expect(mergeDecrypted).not.toHaveBeenCalled();
   isBlocked.mockReturnValue(false);
+  hadBlockEnded.mockImplementation((_peer, from, time) => from === 5 && time >= 20);
   await journal.replayDecrypted(PEER, ownDid, session);
   const merged = mergeDecrypted.mock.calls.map(([{ seq, serverTimestamp }]) => [
     seq,

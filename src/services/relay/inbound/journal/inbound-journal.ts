@@ -49,7 +49,7 @@ export interface InboundJournalPorts {
   >;
   dispatcher: MessageDispatcher;
   contactStore: Pick<typeof ContactStore, 'isBlocked'>;
-  pastBlocks: Pick<typeof PastBlocks, 'hadBlockEnded'>;
+  pastBlocks: Pick<typeof PastBlocks, 'startOfBlock' | 'hadBlockEnded'>;
   owed: Pick<OwedMessages, 'placeOwed'>;
   /** The journal's storage. `open` gives null while the identity's database isn't open. */
   store: { open(did: Did): JournalStore | null };
@@ -175,8 +175,13 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       const opened = merged.filter(({ plaintext }) => plaintext);
       const kept = opened.filter((message) => fromBlocked.delete(journalIdOf(message)));
       for (const message of kept) {
+        const sender = bytesToHex(message.sender);
         await journal
-          ?.keepFromBlocked(journalIdOf(message), bytesToHex(message.sender))
+          ?.keepFromBlocked(
+            journalIdOf(message),
+            sender,
+            pastBlocks.startOfBlock(canonicalDid(sender)),
+          )
           .catch(logFailure('[journal] text of a blocked person not marked (ignored):'));
       }
       await journal
@@ -193,10 +198,9 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const journal = store.open(session.did);
     if (!journal) return [];
     const listed = await journal.listByPeer(peer).catch(() => []);
-    const hadBlockEnded = ({ firstSeen }: PendingHead) =>
-      !contactStore.isBlocked(peer) && pastBlocks.hadBlockEnded(peer, firstSeen);
-    const isDue = (row: PendingHead) =>
-      row.isOpened && (row.reason !== 'blocked' || hadBlockEnded(row));
+    const isDue = ({ isOpened, blockedSince, firstSeen }: PendingHead) =>
+      isOpened &&
+      (blockedSince === null || pastBlocks.hadBlockEnded(peer, blockedSince, firstSeen));
     const rows = await journal.read(listed.filter(isDue)).catch(() => []);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
     if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
