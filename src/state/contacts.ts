@@ -4,7 +4,7 @@ import { oncePer } from '@/lib/once-per';
 import * as table from '@/services/contacts/contact-dao';
 import * as server from '@/services/contacts/contact-service';
 import { createContactsStore } from '@/services/contacts/contacts-store';
-import { endOfBlock, wasBlockedAt } from '@/services/contacts/past-blocks';
+import { wasBlockedAt } from '@/services/contacts/past-blocks';
 import { forgetFromBlocked } from '@/services/relay/inbound/journal/pending-inbound-dao';
 import { accountDbDidHex, getAccountDb, openAccountDb } from './db/account-db';
 import { kvGet, kvRemove, kvSet } from './persist';
@@ -59,7 +59,8 @@ export const {
     kvRemove,
   },
   {
-    ...{ ...server, wasBlockedAt, endOfBlock },
+    ...server,
+    wasBlockedAt,
     async forgetFromBlocked(did) {
       const db = getAccountDb();
       if (db) await forgetFromBlocked(db, did);

@@ -68,15 +68,14 @@ test('the other devices hear of what the store has taken, and nothing depends on
   expect(blocksChanged).toHaveBeenCalledOnce();
 });
 
-test('a block ends although its start can’t be read', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
+test('the store forgets a block only after its times were noted', async () => {
   const { service, ports } = setUp();
   ports.listBlocks.mockRejectedValueOnce(new Error('offline'));
-  await service.pushBlock(ANN, false, ME, 9);
-  expect(ports.removeBlock).toHaveBeenCalledOnce();
-  expect(ports.notePastBlock).not.toHaveBeenCalled();
+  await expect(service.pushBlock(ANN, false, ME, 9)).rejects.toThrow('offline');
+  expect(ports.removeBlock).not.toHaveBeenCalled();
   await service.pushBlock(ANN, false, ME, 9);
   expect(ports.notePastBlock).toHaveBeenCalledExactlyOnceWith(ME, ANN, 1, 9);
+  expect(ports.notePastBlock).toHaveBeenCalledBefore(ports.removeBlock);
 });
 
 test('a block list whose pages go round in a circle is no list', async () => {

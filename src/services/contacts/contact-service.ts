@@ -65,12 +65,7 @@ export function createContactService(ports: ContactServicePorts) {
   async function endBlock(peer: Did, owner?: Did, until?: number): Promise<void> {
     if (owner && until) {
       const isPeer = ({ blockedDid }: { blockedDid: Did }) => didHex(blockedDid) === didHex(peer);
-      // Without the list, the block ends all the same. A device that was off then shows what came
-      // during the block.
-      const blocks = await allBlocks(owner).catch(
-        logFailure('[contact] start of a block unknown:'),
-      );
-      const block = blocks?.find(isPeer);
+      const block = (await allBlocks(owner)).find(isPeer);
       if (block) await ports.notePastBlock(owner, peer, block.createdAt, until);
     }
     await ports.removeBlock(peer, owner);
@@ -120,7 +115,8 @@ export function createContactService(ports: ContactServicePorts) {
 
     /**
      * Blocks somebody in the store, or lifts their block. `until` is then the end of the block, which
-     * may be long before this request.
+     * may be long before this request. The block stays if the store doesn't say when it began, because
+     * the user's other devices need that to tell what came during the block.
      */
     async pushBlock(
       peer: Did,

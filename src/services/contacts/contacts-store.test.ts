@@ -47,7 +47,6 @@ async function setUp({ contacts = [], kv = new Map() }: Phone = {}) {
     fetchPeerCardsMany: vi.fn<PeerCards['fetchPeerCardsMany']>(async () => new Map()),
     searchIdentity: async () => [],
     wasBlockedAt: (_did: Did, time: number) => time < NOW,
-    endOfBlock: () => Date.now(),
     forgetFromBlocked: vi.fn(async () => {}),
   };
   const repository = {
@@ -353,7 +352,8 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   phone.store.addContact(ANN, 'Annie');
   phone.store.blockPeer(OTHER);
   phone.store.unblockPeer(BEN);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(0);
+  phone.store.clearContactsInMemory();
   expect(JSON.stringify([...phone.kv])).not.toContain('Annie');
   vi.setSystemTime(NOW + 3_600_000);
 
@@ -377,6 +377,18 @@ test('what the store has not heard of is sent again, and holds until then', asyn
   expect([...phone.kv.values()]).toEqual([[]]);
 });
 
+test('a change that the store could not take follows soon, without anybody’s doing', async () => {
+  const { store, server } = await setUp({ contacts: [blocked] });
+  server.pushBlock
+    .mockRejectedValueOnce(new Error('full'))
+    .mockRejectedValueOnce(new Error('full'));
+  store.unblockPeer(ANN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.pushBlock).toHaveBeenCalledTimes(3);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(server.pushBlock).toHaveBeenCalledTimes(3);
+});
+
 test('the store hears of a contact once it is written here, remark and all', async () => {
   const { store, server, repository } = await setUp();
   let write = () => {};
@@ -396,7 +408,7 @@ test('a remark that follows before the store has the contact doesn’t take its 
   const { store, server } = await setUp();
   server.pushAddContact.mockRejectedValueOnce(new Error('offline'));
   store.addContact(ANN);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(0);
   store.addContact(ANN, 'Annie');
   await vi.runAllTimersAsync();
   expect(server.pushAddContact).toHaveBeenLastCalledWith(ME, ANN, 'Annie');
@@ -416,7 +428,7 @@ test('a removed contact is not added again by an earlier attempt that failed', a
   const { store, server } = await setUp();
   server.pushAddContact.mockRejectedValueOnce(new Error('offline'));
   store.addContact(ANN);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(0);
   await store.removeContact(ANN);
   await store.sendUnsentChanges(ME);
   expect(server.pushAddContact).toHaveBeenCalledOnce();

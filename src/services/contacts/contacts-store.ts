@@ -2,8 +2,11 @@ import { serverTimeNow } from '@/core/server-clock';
 import { type Did, type DidHex, didHex, shortDid } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { personName } from '@/lib/person-name';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { growingPause } from '@/lib/wait';
 import { keepPageFor } from '@/platform/keep-page';
 import type { NameCard } from '@/services/name/name-gateway';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 import { createContactIdentities, type IdentityPorts } from './contact-identities';
 import { type ContactTable, contactIndex, createContactList } from './contact-list';
 import type { Contact, RelationEdge, RemoteContact } from './contact-types';
@@ -11,6 +14,9 @@ import { type ContactWritePorts, createContactWrites } from './contact-writes';
 import { createContactsReconcile } from './contacts-reconcile';
 import { createOutbox, type Outbox, type OutboxPorts, type UnsentChange } from './outbox';
 import { remarkFrom } from './remark-text';
+
+const RETRY_MS = 3000;
+const LONGEST_RETRY_MS = 10 * 60_000;
 
 type Repository = ContactTable & Omit<OutboxPorts, 'send'>;
 
@@ -21,7 +27,6 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
   pushBlock(peer: Did, isBlocked: boolean, owner: Did, until?: number): Promise<unknown>;
   searchIdentity(query: string): Promise<NameCard[]>;
   wasBlockedAt(peer: Did, time: number): boolean;
-  endOfBlock(): number;
   /** Deletes the texts of somebody blocked that this device has kept (see `inbound-journal`). */
   forgetFromBlocked(did: Did): Promise<void>;
 }
@@ -30,6 +35,7 @@ interface ContactServer extends IdentityPorts, ContactWritePorts {
 export function createContactsStore(repository: Repository, server: ContactServer) {
   const list = createContactList(repository);
   const outboxes = new Map<DidHex, Outbox>();
+  const repeats = createSharedRuns<void>();
   let writeRevision = 0;
 
   const onConfirmed = () => {
@@ -80,7 +86,22 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (!owner) return;
     outboxOf(owner)
       .add({ did, change, until })
-      .catch(logFailure('[contacts] change not sent to the store:'));
+      .catch((error) => {
+        logFailure('[contacts] change not sent to the store:')(error);
+        return repeats.run(owner, () => repeatUnsent(owner));
+      });
+  }
+
+  /**
+   * Sends the changes again that the store couldn't take, until it has them or somebody else signs
+   * in. The user's other devices learn of them only from the store.
+   */
+  async function repeatUnsent(owner: Did): Promise<void> {
+    const outbox = outboxOf(owner);
+    for (let failures = 0; list.isLoadedFor(owner) && outbox.hasUnsent(); failures += 1) {
+      await pauseAfterFailure(growingPause(failures, RETRY_MS, LONGEST_RETRY_MS));
+      await outbox.flush();
+    }
   }
 
   const identities = createContactIdentities(list, server);
@@ -186,7 +207,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
         } else {
           list.drop(known);
         }
-        tellServer(known.did, 'unblock', server.endOfBlock());
+        tellServer(known.did, 'unblock', Date.now());
       });
     },
 

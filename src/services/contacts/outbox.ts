@@ -13,8 +13,8 @@ export interface UnsentChange {
   did: Did;
   change: (typeof CHANGES)[number];
   /**
-   * The end of a block that the user has lifted (see `endOfBlock`). Without a connection, the store
-   * hears of it much later, and what was written in between must not be hidden.
+   * When the user has lifted a block, by this phone's clock. Without a connection, the store hears of
+   * it much later, and what was written in between must not be hidden.
    */
   until?: number | undefined;
 }
@@ -107,6 +107,8 @@ export function createOutbox(owner: Did, { kvGet, kvSet, kvRemove, send }: Outbo
         return result;
       });
     },
+
+    hasUnsent: (): boolean => unsent.size > 0,
 
     /** Sends all unsent changes, and waits for those that are being sent already. */
     async flush(): Promise<void> {

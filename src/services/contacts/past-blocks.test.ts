@@ -28,6 +28,7 @@ function setUp(stored: SettingsBlob = {}, skewMs: number | null = 0) {
 
 test.each([
   { clock: 'right', skewMs: 0, shownFrom: 200 * MINUTE - 5000 },
+  { clock: 'slow', skewMs: -30 * MINUTE, shownFrom: 200 * MINUTE - 5000 },
   { clock: 'unsure', skewMs: null, shownFrom: 198 * MINUTE },
 ])('each device hides what came during a block, with a clock that is $clock', async (row) => {
   const { shared, newDevice } = setUp({ other: 'setting' }, row.skewMs);
@@ -35,9 +36,9 @@ test.each([
   // The request to end the block is repeated after a lost answer. The second time, the phone's clock
   // was an hour ahead when the user lifted the block.
   for (const aheadMs of [0, 60 * MINUTE]) {
-    await phone.notePastBlock(ME, ANN, BLOCK.from, phone.endOfBlock() + aheadMs);
+    await phone.notePastBlock(ME, ANN, BLOCK.from, BLOCK.until + (row.skewMs ?? 0) + aheadMs);
   }
-  await phone.notePastBlock(ME, BEN, 0, phone.endOfBlock());
+  await phone.notePastBlock(ME, BEN, 0, BLOCK.until);
   expect(shared.blob).toMatchObject({ other: 'setting', pastBlocks: [{ from: BLOCK.from }] });
 
   await tablet.loadPastBlocks(ME);

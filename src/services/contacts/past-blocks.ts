@@ -4,6 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { receivedInteger } from '@/lib/received-values';
 import type { SettingsBlob } from '@/services/account/account-settings';
 import * as accountSettings from '@/services/account/account-settings';
+import { isPassing } from '@/services/http/refusals';
 
 /** Stores keep messages for a limited time, so the oldest blocks are needed least. */
 const MOST_KEPT = 200;
@@ -16,7 +17,10 @@ const UNSURE_MS = 2 * 60_000;
 interface PastBlock {
   did: DidHex;
   from: number;
-  /** See `endOfBlock`. */
+  /**
+   * A little before the end: the phone knows the stores' time only roughly, and what was written
+   * after the block must not be hidden.
+   */
   until: number;
 }
 
@@ -30,25 +34,14 @@ interface PastBlocksPorts
 /**
  * Remembers when people were blocked who no longer are. A device that was off all the time finds
  * their messages in the store, but must not show what they wrote meanwhile. The identity's devices
- * share this list in the encrypted account settings. If they can't be read or changed, this is only
- * logged.
+ * share this list in the encrypted account settings.
  */
 export function createPastBlocks(ports: PastBlocksPorts) {
   let held: { owner: DidHex; blocks: PastBlock[] } = { owner: '', blocks: [] };
   /** When each block began that holds, or did when it was last listed, by the clocks of the stores. */
   const starts = new Map<DidHex, number>();
 
-  /**
-   * The end of a block that the user lifts now, by the clocks of the stores. It lies a little in the
-   * past: this phone knows the stores' time only roughly, and what was written after the block must
-   * not be hidden.
-   */
-  const endOfBlock = (): number =>
-    ports.serverTimeNow() - (ports.clockSkewMs() === null ? UNSURE_MS : COMPARED_MS);
-
   return {
-    endOfBlock,
-
     async loadPastBlocks(owner: Did): Promise<void> {
       const body = didHex(owner);
       if (held.owner !== body) held = { owner: body, blocks: [] };
@@ -63,12 +56,17 @@ export function createPastBlocks(ports: PastBlocksPorts) {
     /**
      * Call this before the store forgets the block. `from` is the time at which it began. If the
      * store doesn't name that, it is 0: the block isn't noted then, because it would hide everything
-     * that was written before it, too. `until` may still lie in the future, if the phone's clock was
-     * hours ahead when the user lifted the block.
+     * that was written before it, too. `liftedAt` is when the user lifted it, by this phone's clock:
+     * without a network, only now can that clock be compared with those of the stores. Rejects if the
+     * same may succeed later.
      */
-    async notePastBlock(owner: Did, peer: Did, from: number, until: number): Promise<void> {
+    async notePastBlock(owner: Did, peer: Did, from: number, liftedAt: number): Promise<void> {
       if (from === 0) return;
-      const past = { did: didHex(peer), from, until: Math.min(until, endOfBlock()) };
+      const skewMs = ports.clockSkewMs();
+      // The phone's clock may have been hours ahead when the user lifted the block.
+      const end = Math.min(liftedAt - (skewMs ?? 0), ports.serverTimeNow());
+      const until = end - (skewMs === null ? UNSURE_MS : COMPARED_MS);
+      const past = { did: didHex(peer), from, until };
       const isOther = ({ did, from: other }: PastBlock) => did !== past.did || other !== from;
       await ports
         .updateAccountSettings(owner, ({ blob, canEncrypt }) => {
@@ -76,7 +74,10 @@ export function createPastBlocks(ports: PastBlocksPorts) {
           const pastBlocks = [...blocksIn(blob).filter(isOther), past].slice(-MOST_KEPT);
           return { blob: { ...blob, pastBlocks } };
         })
-        .catch(logFailure('[contacts] past block not noted:'));
+        .catch((error) => {
+          if (isPassing(error)) throw error;
+          logFailure('[contacts] past block not noted:')(error);
+        });
     },
 
     /** `time` is the time at which a store got the message. */
@@ -115,7 +116,6 @@ function blocksIn({ pastBlocks }: SettingsBlob): PastBlock[] {
 
 export const {
   loadPastBlocks,
-  endOfBlock,
   notePastBlock,
   wasBlockedAt,
   noteBlocks,
