@@ -33,6 +33,7 @@ test.each([
 ])('each device hides what came during a block, with a clock that is $clock', async (row) => {
   const { shared, newDevice } = setUp({ other: 'setting' }, row.skewMs);
   const [phone, tablet] = [newDevice(), newDevice()];
+  await phone.loadPastBlocks(ME);
   // The request to end the block is repeated after a lost answer. The second time, the phone's clock
   // was an hour ahead when the user lifted the block.
   for (const aheadMs of [0, 60 * MINUTE]) {
@@ -43,8 +44,10 @@ test.each([
 
   await tablet.loadPastBlocks(ME);
   const times = [BLOCK.from - 1, BLOCK.from, row.shownFrom - 1, row.shownFrom];
-  const isHidden = (time: number) => tablet.wasBlockedAt(ANN, time);
-  expect(times.map(isHidden)).toEqual([false, true, true, false]);
+  for (const device of [phone, tablet]) {
+    const isHidden = (time: number) => device.wasBlockedAt(ANN, time);
+    expect(times.map(isHidden)).toEqual([false, true, true, false]);
+  }
   const isOver = (time: number) => tablet.hadBlockEnded(ANN, BLOCK.from, time);
   expect(times.map(isOver)).toEqual([false, false, false, true]);
   expect(tablet.hadBlockEnded(ANN, 300 * MINUTE, 400 * MINUTE)).toBe(false);

@@ -67,6 +67,8 @@ export function createPastBlocks(ports: PastBlocksPorts) {
       const end = Math.min(liftedAt - (skewMs ?? 0), ports.serverTimeNow());
       const until = end - (skewMs === null ? UNSURE_MS : COMPARED_MS);
       const past = { did: didHex(peer), from, until };
+      // This device may fetch what came during the block before it loads the list again.
+      if (held.owner === didHex(owner)) held.blocks.push(past);
       const isOther = ({ did, from: other }: PastBlock) => did !== past.did || other !== from;
       await ports
         .updateAccountSettings(owner, ({ blob, canEncrypt }) => {
