@@ -16,7 +16,7 @@ import { createOutbox, type Outbox, type OutboxPorts, type UnsentChange } from '
 import { remarkFrom } from './remark-text';
 
 const RETRY_MS = 3000;
-const LONGEST_RETRY_MS = 10 * 60_000;
+const LONGEST_RETRY_MS = 60_000;
 
 type Repository = ContactTable & Omit<OutboxPorts, 'send'>;
 
@@ -48,7 +48,11 @@ export function createContactsStore(repository: Repository, server: ContactServe
       outboxes.get(body) ??
       createOutbox(owner, {
         ...repository,
-        send: (change) => send(owner, change).then(onConfirmed),
+        send: (change) =>
+          send(owner, change).then(onConfirmed, (error) => {
+            void repeats.run(owner, () => repeatUnsent(owner));
+            throw error;
+          }),
       });
     outboxes.set(body, outbox);
     return outbox;
@@ -86,10 +90,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     if (!owner) return;
     outboxOf(owner)
       .add({ did, change, until })
-      .catch((error) => {
-        logFailure('[contacts] change not sent to the store:')(error);
-        return repeats.run(owner, () => repeatUnsent(owner));
-      });
+      .catch(logFailure('[contacts] change not sent to the store:'));
   }
 
   /**
