@@ -124,9 +124,11 @@ test('of what does not open only the newest of a sender is kept, and what is hop
 test('of what somebody blocked has written, the newest is kept until the user lifts the block', async () => {
   const rows = Array.from({ length: 502 }, (_, seq) => ({ ...opened, id: `dd:${seq}`, seq }));
   await dao.journalBatch(db, rows);
-  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa', 0);
+  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa', 3);
+  await dao.keepFromBlocked(db, 'dd:1', 'aa', 7);
   const left = await dao.listPendingByPeer(db, PEER);
   expect(left.map(({ id }) => id)).toEqual(rows.slice(1).map(({ id }) => id));
+  expect(left[0]).toMatchObject({ id: 'dd:1', blockedSince: 3 });
   await dao.forgetFromBlocked(db, PEER);
   expect(await dao.listPendingByPeer(db, PEER)).toMatchObject([{ id: 'dd:501' }]);
 });

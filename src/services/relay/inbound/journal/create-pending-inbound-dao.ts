@@ -223,7 +223,10 @@ export function createPendingInboundDao({
      */
     keepFromBlocked: (db: AccountDb, id: string, sender: DidHex, since: number): Promise<void> =>
       dbWrite(async () => {
-        await db.runAsync('UPDATE pending_inbound SET blocked_since = ? WHERE id = ?', [since, id]);
+        // If the sender is blocked again before the message was shown, the first block still counts.
+        const sql =
+          'UPDATE pending_inbound SET blocked_since = coalesce(blocked_since, ?) WHERE id = ?';
+        await db.runAsync(sql, [since, id]);
         await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
       }, receivedDid(sender)),
 
