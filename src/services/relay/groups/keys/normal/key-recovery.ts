@@ -236,6 +236,9 @@ export function createKeyRecovery(
       if (await currentGroupKey(session.did, groupId)) {
         return requestEpochKey(session, groupId, epoch);
       }
+      // This device asks for the newest key first. Once it has that one, it must be able to ask for
+      // the other at once.
+      recoveries.allowNext(session.did, groupId, epoch);
       return recoverMissingGroupKey(groupId);
     };
     await recoveries.run(session.did, groupId, recover, epoch);

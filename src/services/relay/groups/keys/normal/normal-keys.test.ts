@@ -441,6 +441,18 @@ test.each([
   },
 );
 
+test('whoever gets the newest key can ask for an earlier one at once', async () => {
+  const groupId = await aGroup(ben, cat);
+  await ann.normalGroups.addGroupMembers(groupId, [canonicalDid('d'.repeat(32))]);
+  await cat.clearKeys(groupId);
+  for (const phone of [ann, ben]) phone.isOnline = false;
+  await cat.flows.recoverMissingGroupKey(groupId, 0);
+  for (const phone of [ann, ben]) phone.isOnline = true;
+  expect(await give(groupId, ann, cat, 2)).toEqual([2]);
+  await cat.flows.recoverMissingGroupKey(groupId, 0);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0, 2]));
+});
+
 test('members give only keys that are missing and that the group has', async () => {
   const groupId = await aGroup(ben);
   expect(await give(groupId, ben, ann, 2)).toEqual([0]);
