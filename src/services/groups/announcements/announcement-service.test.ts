@@ -65,12 +65,8 @@ test('an envelope opens only for its group and epoch', () => {
   const open = (bytes: Uint8Array, group = GROUP) => openAnnouncement(bytes, group, () => keyOf(4));
   expect(open(envelope)).toEqual(PLAIN);
   expect(open(envelope, 'ff'.repeat(16))).toBeNull();
-  for (const [place, byte] of [
-    [0, 3],
-    [8, 5],
-    [60, 0],
-  ] as const) {
-    expect(open(Uint8Array.from(envelope).fill(byte, place, place + 1))).toBeNull();
+  for (const place of [0, 8, 60]) {
+    expect(open(envelope.map((byte, at) => (at === place ? byte ^ 1 : byte)))).toBeNull();
   }
   expect(open(envelope.subarray(0, 48))).toBeNull();
 });
