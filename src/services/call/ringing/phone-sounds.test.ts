@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 const phone = vi.hoisted(() => ({
   system: { OS: '' },
@@ -100,6 +100,10 @@ async function load(system: 'ios' | 'android') {
   return import('@/platform/calls/call-native.ts');
 }
 
+// The app gives back an iPhone's sound after a while. That must not happen during the next test.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+
 test('an iPhone rings until it is told to stop', async () => {
   const { ringtone } = await load('ios');
   await ringtone.start({ sound: true, vibrate: true });
@@ -132,7 +136,6 @@ test.each(['ios', 'android'] as const)('%s lets a caller hear that it rings', as
 });
 
 test('an iPhone gives back the sound when nobody has answered', async () => {
-  vi.useFakeTimers();
   const { ringtone, ringback } = await load('ios');
   await ringback.start(false);
   await ringtone.start({ sound: true, vibrate: false });
@@ -142,11 +145,9 @@ test('an iPhone gives back the sound when nobody has answered', async () => {
   await ringback.stop();
   await vi.advanceTimersByTimeAsync(5000);
   expect(phone.holdsSound).toBe(false);
-  vi.useRealTimers();
 });
 
 test('an iPhone gives back the sound after a call whose room still held it at the end', async () => {
-  vi.useFakeTimers();
   await load('ios');
   const { leaveSoundToCall } = await import('@/platform/media/sound-mode');
   phone.holdsSound = true;
@@ -156,11 +157,9 @@ test('an iPhone gives back the sound after a call whose room still held it at th
   leaveSoundToCall(null);
   await vi.advanceTimersByTimeAsync(5000);
   expect(phone.holdsSound).toBe(false);
-  vi.useRealTimers();
 });
 
 test('a video on an iPhone outlasts the voice note that ends below it', async () => {
-  vi.useFakeTimers();
   await load('ios');
   const { createAudioPlayer } = await import('@/platform/media/audio-player.ts');
   const { openVideo } = await import('@/platform/media/sound-mode');
@@ -174,7 +173,6 @@ test('a video on an iPhone outlasts the voice note that ends below it', async ()
   closeVideo();
   await vi.advanceTimersByTimeAsync(5000);
   expect(phone.holdsSound).toBe(false);
-  vi.useRealTimers();
 });
 
 test('Android may put the app to sleep after a call', async () => {
