@@ -230,18 +230,15 @@ export function createKeyRecovery(
     // Skips private groups. Their members ask for missing keys in another way, on the group's own
     // topic at the relay.
     if (await getGk(session.did, groupId)) return;
-    const recover = async () => {
-      if (!mayRun()) return;
-      if (epoch === undefined) return recoverCurrentKey(session, groupId);
-      if (await currentGroupKey(session.did, groupId)) {
-        return requestEpochKey(session, groupId, epoch);
-      }
-      // This device asks for the newest key first. Once it has that one, it must be able to ask for
-      // the other at once.
-      recoveries.allowNext(session.did, groupId, epoch);
-      return recoverMissingGroupKey(groupId);
-    };
-    await recoveries.run(session.did, groupId, recover, epoch);
+    // A device without any current key asks for that one first.
+    const wanted = (await currentGroupKey(session.did, groupId)) ? epoch : undefined;
+    // Messaging may have stopped meanwhile. A search that can't run must not delay the next one.
+    if (!mayRun()) return;
+    const recover = () =>
+      wanted === undefined
+        ? recoverCurrentKey(session, groupId)
+        : requestEpochKey(session, groupId, wanted);
+    await recoveries.run(session.did, groupId, recover, wanted);
   }
 
   return {

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { bodyOf, canonicalDid } from '@/lib/did';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
@@ -451,6 +452,23 @@ test('whoever gets the newest key can ask for an earlier one at once', async () 
   expect(await give(groupId, ann, cat, 2)).toEqual([2]);
   await cat.flows.recoverMissingGroupKey(groupId, 0);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0, 2]));
+});
+
+test('the newest key may come while the store is slow to answer the search for it', async () => {
+  const groupId = await aGroup(ben, cat);
+  await ann.normalGroups.addGroupMembers(groupId, [canonicalDid('d'.repeat(32))]);
+  await cat.clearKeys(groupId);
+  const { fetch } = globalThis;
+  const answer = createDeferred<Response>();
+  const asked = vi.spyOn(globalThis, 'fetch').mockReturnValueOnce(answer.promise);
+  const search = cat.flows.recoverMissingGroupKey(groupId, 0);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
+  expect(await give(groupId, ann, cat, 2)).toEqual([2]);
+  void cat.flows.recoverMissingGroupKey(groupId, 0);
+  await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0, 2]));
+  answer.resolve(await fetch(...(asked.mock.calls[0] ?? [''])));
+  await search;
+  asked.mockRestore();
 });
 
 test('members give only keys that are missing and that the group has', async () => {
