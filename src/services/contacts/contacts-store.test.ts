@@ -389,6 +389,17 @@ test('a change that the store could not take follows soon, without anybody’s d
   expect(server.pushBlock).toHaveBeenCalledTimes(3);
 });
 
+test('a change also follows if this phone could not read its own storage for a moment', async () => {
+  const { store, server, repository } = await setUp({ contacts: [blocked] });
+  repository.kvGet.mockRejectedValue(new Error('locked'));
+  server.pushBlock.mockRejectedValueOnce(new Error('offline'));
+  store.unblockPeer(ANN);
+  await vi.advanceTimersByTimeAsync(5000);
+  repository.kvGet.mockResolvedValue(undefined);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.pushBlock).toHaveBeenCalledTimes(2);
+});
+
 test('the store hears of a contact once it is written here, remark and all', async () => {
   const { store, server, repository } = await setUp();
   let write = () => {};

@@ -101,7 +101,8 @@ export function createContactsStore(repository: Repository, server: ContactServe
     const outbox = outboxOf(owner);
     for (let failures = 0; list.isLoadedFor(owner) && outbox.hasUnsent(); failures += 1) {
       await pauseAfterFailure(growingPause(failures, RETRY_MS, LONGEST_RETRY_MS));
-      await outbox.flush();
+      // Goes on even if this phone can't read its own storage for a moment.
+      await outbox.flush().catch(logFailure('[contacts] unsent changes not read:'));
     }
   }
 
