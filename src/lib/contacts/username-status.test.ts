@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { usernameStatus } from './username-status';
+import { receivedUsername, usernameStatus } from './username-status';
 
 test.each([
   ['', '用于搜索添加', true],
@@ -8,4 +8,8 @@ test.each([
   [' Alice9 ', '✓ 可用', true],
 ])('"%s": %s', (text, hint, canSave) => {
   expect(usernameStatus(text)).toMatchObject({ hint, canSave });
+});
+
+test("a username keeps its capitals, but the I, which looks like somebody else's l", () => {
+  expect(['JohnSmith9', 'aIice'].map(receivedUsername)).toEqual(['JohnSmith9', 'aiice']);
 });

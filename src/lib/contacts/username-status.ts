@@ -8,14 +8,14 @@ export interface UsernameStatus {
 }
 
 /**
- * Reads the username that a server gives somebody. Capital letters make no difference in one, but
+ * Reads the username that a server gives somebody. It keeps its capital letters, except for the I:
  * "aIice" would look like "alice". Empty if nobody could have chosen that username in this app, and
  * `undefined` for anything but a text.
  */
 export function receivedUsername(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined;
   const isOne = value.length <= USERNAME_MAX && usernameStatus(value).canSave;
-  return isOne ? value.trim().toLowerCase() : '';
+  return isOne ? value.trim().replaceAll('I', 'i') : '';
 }
 
 /**

@@ -95,7 +95,7 @@ test('a fresh install gets back the profile and all settings', async () => {
   expect(fresh.did).toBe(old.did);
   expect(fresh.profileSnapshot()).toEqual({});
   await fresh.restore();
-  expect(fresh.profileSnapshot()).toMatchObject({ username: 'annb9', nickname: 'Ann', avatarRef });
+  expect(fresh.profileSnapshot()).toMatchObject({ username: 'AnnB9', nickname: 'Ann', avatarRef });
   const picture = await fresh.prepareAvatarFile(fresh.body, avatarRef);
   expect(fresh.fileSystem.read(picture)).toEqual(PNG);
   expect(fresh.getPrivacyPrefsSnapshot()).toMatchObject({

@@ -64,7 +64,7 @@ test.each([
   ['the body of a DID', BODY.toUpperCase(), { did: BODY.toUpperCase() }],
 ])('resolves %s', async (_, typed, body) => {
   const { names, post } = setUp({ did: DID, username: 'Annie', nickname: 7, avatar_url: '' });
-  expect(await names.resolveIdentity(typed)).toEqual({ did: DID, username: 'annie' });
+  expect(await names.resolveIdentity(typed)).toEqual({ did: DID, username: 'Annie' });
   expect(post).toHaveBeenCalledExactlyOnceWith('/v1/resolve', body);
 });
 
