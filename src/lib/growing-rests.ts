@@ -8,9 +8,6 @@ export function createGrowingRests<Key>(firstMs: number, longestMs: number) {
     /** How long this still has to rest. 0 if it needn't. */
     restLeftMs: (key: Key): number => Math.max(0, (rests.get(key)?.until ?? 0) - nowMonotonic()),
 
-    /** How often this has rested since it was last forgotten. */
-    timesRested: (key: Key): number => rests.get(key)?.times ?? 0,
-
     beginRest(key: Key): void {
       const { times } = rests.get(key) ?? { times: 0 };
       const until = nowMonotonic() + growingPause(times, firstMs, longestMs);

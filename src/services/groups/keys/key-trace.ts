@@ -8,7 +8,7 @@ import { trace } from '@/diagnostics/app-log';
  *     given ....... it has received a key from the owner, a member or another device of the user
  *     made ........ it has made a new key, for example after a removal
  *     replaced .... a key turned out to be false, and the right one has taken its place
- *     held ........ texts wait for the keys of these epochs
+ *     held ........ texts wait for the keys of these epochs, or for none any more
  *     refused ..... texts were left out because of what the store says about their senders or keys
  */
 type KeyEvent = 'asked' | 'sent' | 'given' | 'made' | 'replaced' | 'held' | 'refused';

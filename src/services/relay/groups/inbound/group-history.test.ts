@@ -1,5 +1,6 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { flushLog, resetAppLog, setLogSink } from '@/diagnostics/app-log';
 import { canonicalDid } from '@/lib/did';
 import { newGroupId } from '@/services/groups/normal/group-id';
 import { groupAddr } from '@/services/relay/addresses';
@@ -27,7 +28,10 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   vi.mocked(pullMessages).mockReset();
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  resetAppLog();
+});
 
 /** Each group has two pages in the store, with one message on each. */
 function setUp(groupIds = [newGroupId()]) {
@@ -130,6 +134,18 @@ test.each([
   await pullGroup(groupId);
   await pullGroup(groupId);
   expect(read).toEqual(['0:2', '0:3', '0:4']);
+});
+
+test('the log tells for which keys texts wait, and when none waits any more', async () => {
+  const write = vi.fn();
+  setLogSink({ opened: 'folder', write, exportBundle: vi.fn(), clear: vi.fn() }, 'prod');
+  const { groupId, process, pullGroup } = setUp();
+  process.mockResolvedValueOnce({ held: 3 }).mockResolvedValueOnce('key');
+  await pullGroup(groupId);
+  await pullGroup(groupId);
+  await flushLog();
+  const epochs = write.mock.lastCall?.[1].match(/"epochs":\S+?\]/g);
+  expect(epochs).toEqual(['"epochs":[3]', '"epochs":[]']);
 });
 
 test('a message that was left out comes again if the store has lied, else never', async () => {

@@ -134,7 +134,7 @@ export async function readGroupPages(
     },
     async saveScan(next) {
       if (!(await finishWriting())) return;
-      if (next) traceKey('held', groupId, { epochs: next.held });
+      if (next || scans.isHolding()) traceKey('held', groupId, { epochs: next ? next.held : [] });
       await scans.save(next);
     },
   });
@@ -183,6 +183,8 @@ function scanStore(did: Did, addressHex: string, signPubHex?: string) {
   let stored: HeldScan<PullCursor> | undefined;
 
   return {
+    /** Whether messages waited for a key when the scan was last loaded or saved. */
+    isHolding: (): boolean => stored !== undefined,
     async load(): Promise<HeldScan<PullCursor> | undefined> {
       const scan = (await chatKv().get(key).catch(nothingIfDamaged)) as HeldScan<PullCursor> | null;
       stored = scan ?? undefined;

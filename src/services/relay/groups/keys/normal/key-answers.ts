@@ -144,6 +144,8 @@ export function createKeyAnswers(ports: KeyAnswersPorts) {
         ports.recoveries.allowNext(session.did, groupId);
         await recovery.recoverMissingGroupKey(groupId);
       }
+      // A search that was already running doesn't know yet that a new key is needed, and the call
+      // above only joined it. This one then begins the search that knows.
       await recovery.recoverMissingGroupKey(groupId);
     }
     await announceJoin(session, groupId, requester).catch(
