@@ -14,6 +14,19 @@ async function grows(read: () => Promise<number>): Promise<void> {
   await expect.poll(read).toBeGreaterThan(before);
 }
 
+/**
+ * Takes the phone's network away until the call notices, and so asks its server in vain. Returns when
+ * the network is back and the call tries to go on.
+ */
+async function loseNetwork({ page }: Phone): Promise<void> {
+  const isNoticed = page.waitForEvent('requestfailed', (request) => request.method() === 'HEAD');
+  await page.context().setOffline(true);
+  await isNoticed;
+  const returns = page.waitForEvent('websocket', (socket) => socket.url().includes('/rtc'));
+  await page.context().setOffline(false);
+  await returns;
+}
+
 test('two people call each other, hear and see each other, and go on chatting', async ({
   openPhone,
 }) => {
@@ -36,6 +49,7 @@ test('two people call each other, hear and see each other, and go on chatting', 
     [annMedia, benMedia].map(({ received }) => grows(async () => (await received()).sound)),
   );
 
+  await loseNetwork(ben);
   await ben.press('开启摄像头');
   await grows(async () => (await annMedia.received()).pictures);
   await ben.press('关闭摄像头');

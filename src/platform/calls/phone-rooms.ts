@@ -20,7 +20,7 @@ import { ringtone } from './call-native';
 import { distrustServer } from './distrust-server';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import { returnQuickly } from './quick-return';
-import { reconnectPolicy } from './reconnect-policy';
+import { createReconnectPolicy } from './reconnect-policy';
 import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
 export { createLocalAudioTrack, createLocalVideoTrack };
@@ -43,7 +43,7 @@ export function createSfuRoom(keys: SfuKeyProvider, ticketName: string): SfuRoom
   room = new Room({
     adaptiveStream: { pixelDensity: 'screen' },
     dynacast: true,
-    reconnectPolicy,
+    reconnectPolicy: createReconnectPolicy(),
     e2ee: { e2eeManager: (keys as FrameEncryption).manager },
   });
   // Makes the package for calls send the camera's encrypted video in several sizes. By default it

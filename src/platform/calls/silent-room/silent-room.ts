@@ -10,9 +10,8 @@ import {
   TrackSource,
   TrackType,
 } from '@livekit/protocol';
-import { nowMonotonic } from '@/lib/monotonic-clock';
 import { pause } from '@/lib/wait';
-import { reconnectPolicy } from '@/platform/calls/reconnect-policy';
+import { createReconnectPolicy } from '@/platform/calls/reconnect-policy';
 import type {
   SfuLocalParticipant,
   SfuLocalPublication,
@@ -100,10 +99,9 @@ export function createSilentRoom(ticketName: string): SfuRoom {
     setState('reconnecting');
     emit('reconnecting');
     for (const { reject } of waiting.values()) reject(new Error('the connection was lost'));
-    const lostAt = nowMonotonic();
+    const policy = createReconnectPolicy();
     for (let retryCount = 0; ; retryCount += 1) {
-      const elapsedMs = nowMonotonic() - lostAt;
-      const pauseMs = reconnectPolicy.nextRetryDelayInMs({ retryCount, elapsedMs });
+      const pauseMs = policy.nextRetryDelayInMs({ retryCount });
       if (pauseMs === null) break;
       await pause(pauseMs);
       if (state !== 'reconnecting') return;
