@@ -160,3 +160,44 @@ test('what comes after the end of a block also comes to a phone that hears of it
   await tablet.received(max.did, 'after');
   expect(await textsOf(lea, max)).toEqual(['before', 'after']);
 });
+
+test('what somebody blocked writes is put away at once, and does not appear after the block', async ({
+  network,
+  startPhone,
+}) => {
+  const [ned, oda] = await join(startPhone, 'ned', 'oda');
+  await oda.phone.write(ned.did, 'before');
+  await ned.phone.received(oda.did, 'before');
+  await ned.phone.block(oda.did);
+  // The text must not wait for the list of blocked people, or the user could end the block meanwhile.
+  const answer = network.refuse('/v1/blocks/list');
+  await oda.phone.write(ned.did, 'meanwhile');
+  await expect.poll(() => ned.phone.log()).toContain('策略拒收');
+  await ned.phone.unblock(oda.did);
+  answer();
+  await ned.phone.wake();
+  await ned.phone.sync();
+  await oda.phone.write(ned.did, 'after');
+  await ned.phone.received(oda.did, 'after');
+  expect(await textsOf(ned, oda)).toEqual(['before', 'after']);
+});
+
+test('what comes after the end of a block also comes to the phone that began it, and missed its end', async ({
+  network,
+  startPhone,
+}) => {
+  const [pia, rob] = await join(startPhone, 'pia', 'rob');
+  const { phone: tablet } = await joinAgain(startPhone, 'pia');
+  await rob.phone.write(pia.did, 'before');
+  for (const phone of [pia.phone, tablet]) await phone.received(rob.did, 'before');
+  await tablet.block(rob.did);
+  await expect.poll(pia.phone.contacts).toMatchObject([{ did: rob.did, state: 'blocked' }]);
+
+  const bringBack = network.lose('all');
+  const isTold = new Promise<void>((resolve) => void network.overhear(() => resolve()));
+  await pia.phone.unblock(rob.did);
+  await isTold;
+  bringBack();
+  await rob.phone.write(pia.did, 'after');
+  await tablet.received(rob.did, 'after');
+});

@@ -60,6 +60,7 @@ test('the other devices hear of what the store has taken, and nothing depends on
   service.setBlockChangedNotifier(blocksChanged);
   await service.pushDelete(ANN, ME);
   await service.pushBlock(ANN, true, ME);
+  expect(ports.noteBlocks).toHaveBeenCalledExactlyOnceWith([{ blockedDid: ANN, createdAt: 1 }]);
   expect(contactsChanged.mock.calls).toEqual([[ME]]);
   expect(blocksChanged.mock.calls).toEqual([[ME]]);
 

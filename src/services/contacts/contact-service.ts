@@ -62,6 +62,11 @@ export function createContactService(ports: ContactServicePorts) {
   const allBlocks = (owner?: Did) =>
     readBlocks(owner ?? '', (cursor) => ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner));
 
+  async function beginBlock(peer: Did, owner?: Did): Promise<void> {
+    const { createdAt } = await ports.putBlock(peer, owner);
+    ports.noteBlocks([{ blockedDid: peer, createdAt }]);
+  }
+
   async function endBlock(peer: Did, owner?: Did, until?: number): Promise<void> {
     if (owner && until) {
       const isPeer = ({ blockedDid }: { blockedDid: Did }) => didHex(blockedDid) === didHex(peer);
@@ -115,8 +120,9 @@ export function createContactService(ports: ContactServicePorts) {
 
     /**
      * Blocks somebody in the store, or lifts their block. `until` is then the end of the block, which
-     * may be long before this request. The block stays if the store doesn't say when it began, because
-     * the user's other devices need that to tell what came during the block.
+     * may be long before this request. The time of the block is noted first, because the user's other
+     * devices need it to tell what came meanwhile. If the store doesn't say when the block began, it is
+     * lifted without that note.
      */
     async pushBlock(
       peer: Did,
@@ -124,7 +130,7 @@ export function createContactService(ports: ContactServicePorts) {
       owner?: Did,
       until?: number,
     ): Promise<{ ok: true }> {
-      await (isBlocked ? ports.putBlock(peer, owner) : endBlock(peer, owner, until));
+      await (isBlocked ? beginBlock(peer, owner) : endBlock(peer, owner, until));
       if (owner) {
         await notifyBlocks?.(owner).catch(
           logFailure('[contact] 屏蔽名单多端通知失败:', { ownerDid: owner }),

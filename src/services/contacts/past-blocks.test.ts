@@ -54,6 +54,14 @@ test.each([
   expect(tablet.wasBlockedAt(BEN, 150 * MINUTE)).toBe(false);
 });
 
+test('if the end of a block isn’t noted, only what came before the store last listed it is hidden', () => {
+  const phone = setUp().newDevice();
+  phone.noteBlocks([{ blockedDid: ANN, createdAt: BLOCK.from }]);
+  const isOver = (time: number) => phone.hadBlockEnded(ANN, BLOCK.from, time);
+  expect([BLOCK.until - 1, BLOCK.until + 1].map(isOver)).toEqual([false, true]);
+  expect(phone.hadBlockEnded(ANN, BLOCK.from - 1, BLOCK.until + 1)).toBe(false);
+});
+
 test('unreadable settings stop nothing, and never count for another identity', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const block = { did: 'a'.repeat(32), ...BLOCK };

@@ -1,3 +1,18 @@
+/**
+ * The road of a block, from the tap to the text that is shown after its end:
+ *
+ *     tap on "block" ──> store ──> the user's other devices
+ *     a text comes ────> each device keeps it in its journal, unseen, with the start of the block
+ *                        └──> asks the store whether another device has lifted the block
+ *     tap on "unblock" ─> this device deletes what it has kept, because it came during the block
+ *                        └──> the time of the block is noted in the account settings
+ *                             └──> the store forgets the block ──> the other devices read the note,
+ *                                  and show what they have kept from after the end
+ *
+ * Without a network, the store hears of a tap later, but the note has the time of the tap. What the
+ * other devices have kept from during the block is deleted after 14 days.
+ */
+
 import { clockSkewMs, serverTimeNow } from '@/core/server-clock';
 import { type Did, type DidHex, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
@@ -38,8 +53,11 @@ interface PastBlocksPorts
  */
 export function createPastBlocks(ports: PastBlocksPorts) {
   let held: { owner: DidHex; blocks: PastBlock[] } = { owner: '', blocks: [] };
-  /** When each block began that holds, or did when it was last listed, by the clocks of the stores. */
-  const starts = new Map<DidHex, number>();
+  /**
+   * When each block began that holds, or did when it was last listed, and when that was, by the
+   * clocks of the stores.
+   */
+  const listed = new Map<DidHex, { from: number; at: number }>();
 
   return {
     async loadPastBlocks(owner: Did): Promise<void> {
@@ -89,20 +107,28 @@ export function createPastBlocks(ports: PastBlocksPorts) {
       ),
 
     noteBlocks(blocks: readonly { blockedDid: Did; createdAt: number }[]): void {
-      for (const { blockedDid, createdAt } of blocks) starts.set(didHex(blockedDid), createdAt);
+      const at = ports.serverTimeNow();
+      for (const { blockedDid, createdAt } of blocks) {
+        listed.set(didHex(blockedDid), { from: createdAt, at });
+      }
     },
 
     /** When the peer's block began, or 0 if the store doesn't say that. */
-    startOfBlock: (peer: Did): number => starts.get(didHex(peer)) ?? 0,
+    startOfBlock: (peer: Did): number => listed.get(didHex(peer))?.from ?? 0,
 
     /**
-     * Whether the block that began at `start` is known to have ended at this time. The peer's other
-     * blocks say nothing about it.
+     * Whether the block that began at `start` had ended at this time. The peer's other blocks say
+     * nothing about it. Ask only if the peer isn't blocked any more.
      */
-    hadBlockEnded: (peer: Did, start: number, time: number): boolean =>
-      held.blocks.some(
-        ({ did, from, until }) => did === didHex(peer) && from === start && until <= time,
-      ),
+    hadBlockEnded(peer: Did, start: number, time: number): boolean {
+      const body = didHex(peer);
+      const past = held.blocks.find(({ did, from }) => did === body && from === start);
+      if (past) return past.until <= time;
+      // The end wasn't noted, or the note can't be read now. What came after the store had last listed
+      // the block may have come after its end, and must not be lost.
+      const last = listed.get(body);
+      return last?.from === start && last.at < time;
+    },
   };
 }
 

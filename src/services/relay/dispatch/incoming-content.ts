@@ -15,6 +15,7 @@ import { decodeEdit, decodeReaction } from '@/services/relay/message-changes';
 import type { ReceiptLedger } from '@/services/relay/receipts/receipt-ledger';
 import { advanceRecvHlc } from '@/services/relay/seq-hlc';
 import { MSG_TYPE } from '@/services/wire/message-types';
+import type * as ContactStore from '@/state/contacts';
 import { decodeOrLog, type ReceivedMessage } from './received-message';
 
 export interface IncomingContentPorts {
@@ -27,6 +28,7 @@ export interface IncomingContentPorts {
     | 'allowsIncomingMsg'
   >;
   contactsSync: Pick<typeof ContactsSync, 'refreshBeforeRefusal'>;
+  contactStore: Pick<typeof ContactStore, 'isBlocked'>;
   receipts: Pick<ReceiptLedger, 'recordRejected' | 'recordAccepted'>;
 }
 
@@ -48,7 +50,11 @@ export async function mergeContent(
   // Reads the user's contacts once more before the message is refused, because it would never come
   // again. If that isn't possible now, the journal keeps the message for later.
   if (!fromSelf && !ports.chats.allowsIncomingMsg(peer)) {
-    await ports.contactsSync.refreshBeforeRefusal(ownDid, storedAt(message));
+    const refreshed = ports.contactsSync.refreshBeforeRefusal(ownDid, storedAt(message));
+    // What somebody blocked writes doesn't wait: it would hold up others, and appear as new if the
+    // user lifts the block meanwhile. The journal keeps it in case another device has lifted it.
+    if (!ports.contactStore.isBlocked(peer)) await refreshed;
+    else refreshed.catch(logFailure('[merge] end of a block not looked for:'));
   }
   if (messageType === MSG_TYPE.REACTION || messageType === MSG_TYPE.EDIT) {
     // Drops edits and reactions of people who may not write to the user. They could otherwise go on

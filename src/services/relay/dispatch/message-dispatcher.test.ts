@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 
 /** Sets up the dispatcher on Ann's phone. */
-function setUp({ refuses = '' } = {}) {
+function setUp({ refuses = '', blocks = '' } = {}) {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
   const ports = {
@@ -57,7 +57,8 @@ function setUp({ refuses = '' } = {}) {
       caches.get(device + kind) ?? null,
     storeReceiptCache: async (_peer: string, device: string, kind: string, cache: ReceiptCache) =>
       void caches.set(device + kind, cache),
-    allowsIncomingMsg: (peer: string) => peer !== refuses,
+    allowsIncomingMsg: (peer: string) => peer !== refuses && peer !== blocks,
+    isBlocked: (peer: string) => peer === blocks,
     applyIncomingReaction: vi.fn(),
     applyIncomingEditByPeer: vi.fn(),
     appendSyncedSent: vi.fn(),
@@ -205,7 +206,9 @@ test('reactions and edits find their message', async () => {
 });
 
 test('nobody blocked goes on talking by changing what they wrote before', async () => {
-  const { receive, reached, applyIncomingReaction } = setUp({ refuses: didOf(BEN) });
+  const { receive, reached, refreshBeforeRefusal, ...chats } = setUp({ blocks: didOf(BEN) });
+  // What they write doesn't wait for the user's contacts.
+  refreshBeforeRefusal.mockReturnValue(new Promise(() => {}));
   const anchorMsgId = { senderDeviceId: hexToBytes(DEVICE), senderSeq: 3 };
   const targetMsgId = frameText(`${DEVICE}:3`);
   const reaction = { targetMsgId, reactorDid: hexToBytes(BEN), emoji: 'hey!', op: 1 };
@@ -214,7 +217,7 @@ test('nobody blocked goes on talking by changing what they wrote before', async 
   expect(reached()).toEqual(['refreshBeforeRefusal']);
 
   await receive(MSG_TYPE.REACTION, content({ reaction }), toBen);
-  expect(applyIncomingReaction).toHaveBeenCalledOnce();
+  expect(chats.applyIncomingReaction).toHaveBeenCalledOnce();
 });
 
 test('nobody is refused before it is known whom another own device has added', async () => {

@@ -39,7 +39,8 @@ const closed: NewPendingInboundItem = {
   reason: 'crypto',
   gen: 3,
 };
-const opened = { ...closed, plaintext: new Uint8Array([9]), reason: null };
+const read = { plaintext: new Uint8Array([9]), reason: null };
+const opened = { ...closed, ...read };
 
 /**
  * Reads the first message from `PEER` in the journal, with its bytes in a form that can be
@@ -124,13 +125,25 @@ test('of what does not open only the newest of a sender is kept, and what is hop
 test('of what somebody blocked has written, the newest is kept until the user lifts the block', async () => {
   const rows = Array.from({ length: 502 }, (_, seq) => ({ ...opened, id: `dd:${seq}`, seq }));
   await dao.journalBatch(db, rows);
-  for (const { id } of rows.slice(0, 501)) await dao.keepFromBlocked(db, id, 'aa', 3);
-  await dao.keepFromBlocked(db, 'dd:1', 'aa', 7);
+  const ids = rows.slice(0, 501).map(({ id }) => id);
+  await dao.keepFromBlocked(db, ids, 'aa', 3);
+  await dao.keepFromBlocked(db, ['dd:1'], 'aa', 7);
   const left = await dao.listPendingByPeer(db, PEER);
   expect(left.map(({ id }) => id)).toEqual(rows.slice(1).map(({ id }) => id));
   expect(left[0]).toMatchObject({ id: 'dd:1', blockedSince: 3 });
   await dao.forgetFromBlocked(db, PEER);
   expect(await dao.listPendingByPeer(db, PEER)).toMatchObject([{ id: 'dd:501' }]);
+});
+
+test('long texts of somebody blocked take the place of their older ones, and of nothing else', async () => {
+  const long = { ...closed, wire: new Uint8Array(900_000) };
+  const waiting = [1, 2, 3, 4, 5].map((seq) => ({ ...long, id: `waits:${seq}`, seq }));
+  const refused = [6, 7, 8, 9, 10].map((seq) => ({ ...long, ...read, id: `dd:${seq}`, seq }));
+  await dao.journalBatch(db, [...waiting, ...refused]);
+  const ids = refused.map(({ id }) => id);
+  await dao.keepFromBlocked(db, ids, 'aa', 3);
+  const left = await dao.listPendingByPeer(db, PEER);
+  expect(left.map(({ seq }) => seq)).toEqual([1, 2, 3, 4, 5, 7, 8, 9, 10]);
 });
 
 test('a message is in its chat if one with its name is there, readable', async () => {

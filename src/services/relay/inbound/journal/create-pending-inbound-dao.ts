@@ -69,6 +69,8 @@ type PendingHeadRow = Omit<PendingHead, 'peerDid' | 'isOpened'> & {
  * blocked. Anybody can send such messages.
  */
 const MOST_KEPT = 500;
+/** How many bytes are kept of what a sender has written while they were blocked. */
+const MOST_BYTES_FROM_BLOCKED = 4_000_000;
 
 /**
  * Why decrypting has failed, for messages that may not come from the sender that they name. Such a
@@ -90,7 +92,14 @@ const SURPLUS = `DELETE FROM pending_inbound WHERE id IN (
   WHERE sender_hex = ? AND (blocked_since IS NOT NULL
     OR plaintext IS NULL AND reason NOT IN ('storage', 'no-ik'))
   ORDER BY reason IN ('hopeless', 'forged', ${DOUBTFUL}), first_seen DESC, seq DESC
-  LIMIT -1 OFFSET ?)`;
+  LIMIT -1 OFFSET ${MOST_KEPT})`;
+
+/** Deletes the oldest of what a blocked sender has written, if it is more than this device keeps. */
+const SURPLUS_BYTES = `DELETE FROM pending_inbound WHERE id IN (
+  SELECT id FROM (
+    SELECT id, sum(length(wire) + length(plaintext)) OVER (ORDER BY first_seen DESC, seq DESC) AS bytes
+    FROM pending_inbound WHERE sender_hex = ? AND blocked_since IS NOT NULL)
+  WHERE bytes > ${MOST_BYTES_FROM_BLOCKED})`;
 
 interface PendingInboundDaoPorts {
   /**
@@ -152,7 +161,7 @@ export function createPendingInboundDao({
         }
         const closed = items.filter(({ plaintext }) => !plaintext);
         for (const sender of new Set(closed.map(({ senderHex }) => senderHex))) {
-          await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
+          await db.runAsync(SURPLUS, [sender]);
         }
       };
       // Several messages are written in one transaction. A single one needs none, and most messages
@@ -218,16 +227,22 @@ export function createPendingInboundDao({
       ),
 
     /**
-     * Keeps a decrypted message for later because its sender is blocked. See `fromBlocked` in
+     * Keeps decrypted messages for later because their sender is blocked. See `fromBlocked` in
      * `inbound-journal`.
      */
-    keepFromBlocked: (db: AccountDb, id: string, sender: DidHex, since: number): Promise<void> =>
+    keepFromBlocked: (
+      db: AccountDb,
+      ids: readonly string[],
+      sender: DidHex,
+      since: number,
+    ): Promise<void> =>
       dbWrite(async () => {
-        // If the sender is blocked again before the message was shown, the first block still counts.
-        const sql =
-          'UPDATE pending_inbound SET blocked_since = coalesce(blocked_since, ?) WHERE id = ?';
-        await db.runAsync(sql, [since, id]);
-        await db.runAsync(SURPLUS, [sender, MOST_KEPT]);
+        // If the sender is blocked again before a message was shown, the first block still counts.
+        const sql = `UPDATE pending_inbound SET blocked_since = coalesce(blocked_since, ?)
+          WHERE id IN (SELECT value FROM json_each(?))`;
+        await db.runAsync(sql, [since, JSON.stringify(ids)]);
+        await db.runAsync(SURPLUS, [sender]);
+        await db.runAsync(SURPLUS_BYTES, [sender]);
       }, receivedDid(sender)),
 
     /** Deletes what `keepFromBlocked` has kept of a peer. */

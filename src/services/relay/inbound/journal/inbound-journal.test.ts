@@ -182,17 +182,19 @@ test('what came from somebody blocked waits, and is merged if a block had ended 
     waiting.map((row) => ({ ...row, blockedSince: 5 })),
   );
   isBlocked.mockReturnValue(true);
-  const [text, key] = [aMessage(1), aMessage(2, { messageType: MSG_TYPE.GROUP_KEY_DIST })];
-  for (const message of [text, key]) await journal.mergeGuarded(message, ownDid);
-  await journal.openSettlement(session)([text, key]);
-  expect(keepFromBlocked).toHaveBeenCalledExactlyOnceWith(journalIdOf(text), '02'.repeat(16), 5);
+  const texts = [aMessage(1), aMessage(3)];
+  const key = aMessage(2, { messageType: MSG_TYPE.GROUP_KEY_DIST });
+  for (const message of [...texts, key]) await journal.mergeGuarded(message, ownDid);
+  await journal.openSettlement(session)([...texts, key]);
+  const ids = texts.map(journalIdOf);
+  expect(keepFromBlocked).toHaveBeenCalledExactlyOnceWith(ids, '02'.repeat(16), 5);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith([journalIdOf(key)]);
 
   mergeDecrypted.mockClear();
+  hadBlockEnded.mockImplementation((_peer, from, time) => from === 5 && time >= 20);
   await journal.replayDecrypted(PEER, ownDid, session);
   expect(mergeDecrypted).not.toHaveBeenCalled();
   isBlocked.mockReturnValue(false);
-  hadBlockEnded.mockImplementation((_peer, from, time) => from === 5 && time >= 20);
   await journal.replayDecrypted(PEER, ownDid, session);
   const merged = mergeDecrypted.mock.calls.map(([{ seq, serverTimestamp }]) => [
     seq,

@@ -174,15 +174,12 @@ export function createInboundJournal(ports: InboundJournalPorts) {
       const journal = store.open(session.did);
       const opened = merged.filter(({ plaintext }) => plaintext);
       const kept = opened.filter((message) => fromBlocked.delete(journalIdOf(message)));
-      for (const message of kept) {
-        const sender = bytesToHex(message.sender);
+      for (const sender of new Set(kept.map((message) => bytesToHex(message.sender)))) {
+        const ids = kept.filter((each) => bytesToHex(each.sender) === sender).map(journalIdOf);
+        const since = pastBlocks.startOfBlock(canonicalDid(sender));
         await journal
-          ?.keepFromBlocked(
-            journalIdOf(message),
-            sender,
-            pastBlocks.startOfBlock(canonicalDid(sender)),
-          )
-          .catch(logFailure('[journal] text of a blocked person not marked (ignored):'));
+          ?.keepFromBlocked(ids, sender, since)
+          .catch(logFailure('[journal] texts of a blocked person not marked (ignored):'));
       }
       await journal
         ?.deleteMany(opened.filter((message) => !kept.includes(message)).map(journalIdOf))
@@ -198,9 +195,11 @@ export function createInboundJournal(ports: InboundJournalPorts) {
     const journal = store.open(session.did);
     if (!journal) return [];
     const listed = await journal.listByPeer(peer).catch(() => []);
+    const isBlocked = contactStore.isBlocked(peer);
     const isDue = ({ isOpened, blockedSince, firstSeen }: PendingHead) =>
       isOpened &&
-      (blockedSince === null || pastBlocks.hadBlockEnded(peer, blockedSince, firstSeen));
+      (blockedSince === null ||
+        (!isBlocked && pastBlocks.hadBlockEnded(peer, blockedSince, firstSeen)));
     const rows = await journal.read(listed.filter(isDue)).catch(() => []);
     const lost = rows.filter(({ tries }) => tries >= MERGE_TRIES);
     if (lost.length > 0 && chats.isPersistReady()) await giveUp(journal, peer, lost);
