@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../kit.ts';
-import { join, joinAgain, talkOf, textsOf } from './person.ts';
+import { join, joinAgain, type Person, talkOf, textsOf } from './person.ts';
 
 test('a burst of texts outlives the relay and the servers, which go and come back', async ({
   network,
@@ -72,13 +72,7 @@ test.for(['direct', 'group', 'private'])(
   'a text that the relay has accepted and lost arrives late, in its place (%s)',
   async (kind, { network, startPhone }) => {
     const [ann, ben] = await join(startPhone, `ann-${kind}`, `ben-${kind}`);
-    const group =
-      kind !== 'direct' &&
-      (await (kind === 'group'
-        ? ann.phone.makeGroup('Walks')
-        : ann.phone.makePrivateGroup('Masks')));
-    if (group) await ben.phone.joinGroup(await ann.phone.inviteTo(group));
-    const [annsChat, bensChat] = [group || ben.did, group || ann.did];
+    const [annsChat, bensChat] = await beginChat(kind, ann, ben);
     const sent = async () =>
       (await ann.phone.talk(annsChat)).flatMap(({ system, text, status }) =>
         system ? [] : `${text}: ${status}`,
@@ -99,6 +93,30 @@ test.for(['direct', 'group', 'private'])(
     await expect.poll(sent, isRepaired).toEqual(texts.map((text) => `${text}: read`));
     const received = await ben.phone.talk(bensChat);
     expect(received.flatMap(({ system, text }) => (system ? [] : text))).toEqual(texts);
+  },
+);
+
+test.for(['direct', 'private'])(
+  'a lost text arrives, whatever was written after it, if the app was started again (%s)',
+  async (kind, { network, startPhone }) => {
+    const [ann, ben] = await join(startPhone, `una-${kind}`, `ugo-${kind}`);
+    const [annsChat, bensChat] = await beginChat(kind, ann, ben);
+    const last = async () => (await ann.phone.talk(annsChat)).at(-1);
+    await ann.phone.write(annsChat, 'Are you coming?');
+    await ben.phone.received(bensChat, 'Are you coming?');
+    await ben.phone.stop();
+    const end = network.lose('all');
+    await ann.phone.write(annsChat, 'No, at five');
+    await expect.poll(last).toMatchObject({ text: 'No, at five', status: 'sent' });
+    end();
+    // These are more texts than the app loads at its start.
+    for (let number = 0; number < 35; number += 1) await ann.phone.write(annsChat, `${number}`);
+    await expect.poll(last).toMatchObject({ text: '34', status: 'sent' });
+    await ann.phone.stop();
+    await ann.phone.start();
+    await ben.phone.start();
+    await ben.phone.open(bensChat);
+    await ben.phone.received(bensChat, 'No, at five');
   },
 );
 
@@ -146,3 +164,13 @@ test.for([
     await expect.poll(texts, { timeout: 60_000 }).toContain('welcome');
   },
 );
+
+/** Begins a chat of this kind. Returns the names by which the two phones know it. */
+async function beginChat(kind: string, ann: Person, ben: Person): Promise<[string, string]> {
+  if (kind === 'direct') return [ben.did, ann.did];
+  const group = await (kind === 'group'
+    ? ann.phone.makeGroup('Walks')
+    : ann.phone.makePrivateGroup('Masks'));
+  await ben.phone.joinGroup(await ann.phone.inviteTo(group));
+  return [group, group];
+}

@@ -60,6 +60,9 @@ const UNREAD_BEFORE = `FROM message
       AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
     ELSE TRUE END`;
 
+/** Selects own messages that a receipt can still change. */
+const UNREAD_BY_OTHERS = "from_me = 1 AND status IN ('sent', 'delivered')";
+
 /** The number of conversations whose newest pages are read in one query. */
 const BATCH = 100;
 
@@ -225,6 +228,27 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       before: MessageOrder,
       until?: MessageRowId,
     ) => dbWrite(() => readOlderPage(db, conversationId, before, until)),
+
+    /**
+     * The newest own messages before the given position that have this status. Sorted from oldest
+     * to newest. As in `readOlderPage`, one condition only lets the index jump to the position.
+     */
+    ownMessagesBefore: (
+      db: AccountDb,
+      conversationId: string,
+      { l, c, dev, seq }: MessageOrder,
+      status: 'sent' | 'delivered',
+    ): Promise<ChatMessage[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<MessageRow>(
+          `SELECT ${MESSAGE_COLUMNS} FROM message
+           WHERE conv_id = ? AND status = ? AND ${UNREAD_BY_OTHERS}
+             AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
+           ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE}`,
+          [conversationId, status, l, l, c, dev, seq],
+        );
+        return rows.map(messageOfRow).reverse();
+      }, conversationId),
 
     /**
      * Writes a message, but never over one of another conversation: senders choose the ids of their
@@ -409,12 +433,14 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
 }
 
 /**
- * Makes pages fast to find in long conversations. An index holds no data of its own, so it needs no
- * migration.
+ * Makes pages fast to find in long conversations, and own messages that not everybody has read. An
+ * index holds no data of its own, so it needs no migration.
  */
 const ensurePageIndex = (db: AccountDb): Promise<void> =>
   db.execAsync(
-    `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')})`,
+    `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')});
+     CREATE INDEX IF NOT EXISTS idx_msg_unread_by_others
+       ON message (conv_id, status, ${ORDER_KEY.join(', ')}) WHERE ${UNREAD_BY_OTHERS}`,
   );
 
 async function withPages(db: AccountDb, rows: ConversationRow[]): Promise<Conversation[]> {
@@ -480,6 +506,7 @@ export const {
   unreadMentionsBefore,
   loadChats,
   loadOlderMessages,
+  ownMessagesBefore,
   upsertConversation,
   setConversationMutedRow,
   upsertMessage,

@@ -75,6 +75,7 @@ export function assembleOutgoing(
     writeMessage: persistMsg,
     finder: () => lent('lostTextFinder'),
     publish,
+    loadOlderMessages: storage.loadOlderMessages,
   });
   const receipts = createReceiptApplication(state, {
     writeMessages: storage.persistChanged,

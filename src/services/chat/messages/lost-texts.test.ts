@@ -22,7 +22,7 @@ function setUp(messages: ChatMessage[], lost: number[]) {
   const publish = vi.fn<Publish>(async ({ id: rowId }) => ({ rowId, confirmation }));
   const { repairLost, isStored } = createLostTexts(state, {
     writeMessage: vi.fn(),
-    ...{ finder: () => find, publish },
+    ...{ finder: () => find, publish, loadOlderMessages: async () => {} },
   });
   const seqsOf = (texts: readonly MessageOrder[]) => texts.map(({ seq }) => seq);
   return {

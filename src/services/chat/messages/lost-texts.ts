@@ -41,6 +41,8 @@ interface LostTextPorts extends MessageChangePorts {
   /** Null while the relay service isn't running. */
   finder(): LostTextFinder | null;
   publish: ReturnType<typeof createTextDelivery>['publish'];
+  /** Loads everything back to `until` into memory. */
+  loadOlderMessages(conversationId: string, until: MessageRowId): Promise<void>;
 }
 
 /** Sends texts again that a relay has accepted and lost. */
@@ -77,7 +79,10 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
       if (!lost.has(order)) fates.set(id, 'stored');
       if (owner !== state.ownerDid || fates.get(id) !== 'asked') continue;
       // The message as it is now, unless it was deleted.
-      const message = messageById(conversationById(state, conversation.id), id);
+      const current = () => messageById(conversationById(state, conversation.id), id);
+      // Texts are only sent from memory, which holds the newest ones.
+      if (!current()) await ports.loadOlderMessages(conversation.id, id);
+      const message = current();
       const repeat = message && sendAgain(conversation, message);
       await repeat?.catch(logFailure('[chat] lost text not sent again:'));
     }

@@ -15,15 +15,15 @@ const id = (seq: number) => rowId(`${OWN_DEVICE}:${seq}`);
 /**
  * The state after a restart: the database has more than two pages, and memory only the newest one.
  */
-async function start() {
+async function start(firstTime = 1) {
   const db = await openAccountDb(OWNER);
   const rest = { fromMe: true, status: 'sent', sentDev: OWN_DEVICE } as const;
   const all = Array.from({ length: 2 * PAGE + 5 }, (_, index) =>
-    message(id(index + 1), index + 1, { ...rest, sentSeq: index + 1 }),
+    message(id(index + 1), firstTime + index, { ...rest, sentSeq: index + 1 }),
   );
   // The oldest message has a longer id on this phone than on others, because another conversation
   // had already used the short one.
-  all[0] = { ...message(`${id(1)}~${'ab'.repeat(32)}`, 1), ...rest, sentSeq: 1 };
+  all[0] = { ...message(`${id(1)}~${'ab'.repeat(32)}`, firstTime), ...rest, sentSeq: 1 };
   await dao.upsertConversation(db, chat(), 1);
   await Promise.all(all.map((entry) => dao.upsertMessage(db, 'c1', entry)));
   const state = Object.assign(new MessageState(), {
@@ -77,4 +77,24 @@ test('receipts, edits and reactions reach messages that are not in memory', asyn
     expect(unread.map((entry) => entry.id)).toEqual([id(newest)]);
   });
   expect(state.conversations[0]?.messages).toHaveLength(PAGE);
+});
+
+test('a text that is not in memory gets its ticks once its store has shown that it has it', async () => {
+  const { db, state, stored } = await start(Date.now());
+  const isStored = vi.fn((_message: ChatMessage) => false);
+  const receipts = createReceiptApplication(state, {
+    writeMessages: (conversationId, all) => void dao.upsertMessages(db, conversationId, all),
+    lostTexts: { repairLost: async () => {}, isStored },
+  });
+  const unread = async () => (await stored()).filter(({ status }) => status !== 'read');
+  const newest = 2 * PAGE + 5;
+  receipts.markSentRead(PEER, [{ deviceHex: OWN_DEVICE, seq: newest }]);
+  await vi.waitFor(async () => {
+    const covered = (await unread()).filter((message) => message.covered === 'read');
+    expect(covered).toHaveLength(newest - 1);
+  });
+
+  isStored.mockImplementation(({ sentSeq }) => sentSeq !== 2);
+  receipts.reviewSentTexts();
+  await vi.waitFor(async () => expect(await unread()).toMatchObject([{ id: id(2) }]));
 });

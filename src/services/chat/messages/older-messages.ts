@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import { createQueue } from '@/lib/queue';
-import { cursorOf, loadOlderMessages } from '@/services/chat/chat-dao';
-import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
+import { cursorOf, ownMessagesBefore } from '@/services/chat/chat-dao';
+import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
 import { type MessageRow, messageOfRow } from '@/services/chat/tables/message-row';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
@@ -28,15 +28,15 @@ export async function findStored(
   return row && messageOfRow(row);
 }
 
-/** Returns the page before this message. */
-export async function pageBefore(
+/** Returns a page of the own messages before this one that have the given status. */
+export async function ownBefore(
   owner: Did,
   conversationId: string,
   message: ChatMessage,
-): Promise<Pick<Conversation, 'messages' | 'hasMore'>> {
+  status: 'sent' | 'delivered',
+): Promise<ChatMessage[]> {
   const db = getAccountDb(owner);
-  if (!db) return { messages: [], hasMore: false };
-  return loadOlderMessages(db, conversationId, cursorOf(message));
+  return db ? ownMessagesBefore(db, conversationId, cursorOf(message), status) : [];
 }
 
 /**

@@ -1,7 +1,9 @@
 import type { MessageState } from '@/core/message-state';
+import { serverTimeNow } from '@/core/server-clock';
 import { trace } from '@/diagnostics/app-log';
 import type { Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createFreshRuns } from '@/lib/fresh-runs';
 import type { ChatMessage, Conversation, MessageRowId } from '@/services/chat/chat-records';
 import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payloads';
 import { noteReceiptState } from '@/services/relay/receipt-diagnostics';
@@ -13,12 +15,17 @@ import {
   namedUnconfirmed,
 } from './acknowledged-messages';
 import { conversationById, conversationOfGroup, conversationWith } from './in-memory';
-import type { createLostTexts } from './lost-texts';
+import { type createLostTexts, isConfirmed } from './lost-texts';
 import { canonicalIdOf } from './message-ids';
-import { changeStoredInTurn, pageBefore } from './older-messages';
+import { changeStoredInTurn, ownBefore } from './older-messages';
 import { highestByDevice } from './receipt-exclusions';
 
 const TRACED_IDS = 20;
+/**
+ * Texts that aren't in memory are looked for up to this age. Older ones count as arrived once a
+ * receipt covers them, because the first receipt in a group may cover thousands.
+ */
+const OLDEST_LOOKED_FOR_MS = 14 * 24 * 3_600_000;
 
 interface ReceiptApplicationPorts {
   /** Writes several messages at once, because one receipt may concern hundreds. */
@@ -46,6 +53,7 @@ export function createReceiptApplication(
    * messages get with that answer.
    */
   const early = new Map<MessageRowId, AppliedReceipt[]>();
+  const runAfresh = createFreshRuns<void>();
 
   function moveOn({ id, groupId }: Conversation, messages: readonly ChatMessage[]): void {
     if (messages.length === 0) return;
@@ -71,26 +79,53 @@ export function createReceiptApplication(
    */
   async function review(id: string): Promise<void> {
     const before = conversationById(state, id);
-    const log = logFailure('[chat] not known yet whether texts have arrived:');
-    if (before) await lostTexts.repairLost(before).catch(log);
+    if (before) await lostTexts.repairLost(before).catch(logUnknown);
     const after = conversationById(state, id);
-    const arrived = after?.messages.filter((each) => each.covered && lostTexts.isStored(each));
-    if (after && arrived) moveOn(after, arrived.map(asArrived));
+    if (after) moveOn(after, arrivedIn(after.messages));
+  }
+
+  const arrivedIn = (messages: readonly ChatMessage[]): ChatMessage[] =>
+    messages.filter((each) => each.covered && lostTexts.isStored(each)).map(asArrived);
+
+  /** Does what `review` does, for texts that aren't in memory. */
+  const reviewOlder = (id: string): Promise<void> =>
+    runAfresh(id, () => reviewPages(id)).catch(logUnknown);
+
+  async function reviewPages(id: string): Promise<void> {
+    const owner = state.ownerDid;
+    const conversation = conversationById(state, id);
+    if (!owner || !conversation?.hasMore) return;
+    const confirmed = conversation.messages.filter(isConfirmed);
+    let [next] = conversation.messages;
+    while (next && isLookedFor(next) && owner === state.ownerDid) {
+      const before = next;
+      const read = () => ownBefore(owner, id, before, 'sent');
+      const older = await read();
+      await lostTexts.repairLost({ ...conversation, messages: [...older, ...confirmed] });
+      if (!older.some(({ covered }) => covered)) return;
+      // The messages are read again, because they may have changed meanwhile.
+      await changeStoredInTurn(async () => moveOn(conversation, arrivedIn(await read())));
+      [next] = older;
+    }
   }
 
   /**
    * Applies a receipt to messages that aren't in memory, page by page, until a page has nothing to
-   * change. None of them is looked for: that has happened while they were in memory.
+   * change.
    */
   async function applyToOlder(conversation: Conversation, receipt: AppliedReceipt): Promise<void> {
-    const { id } = conversation;
     const owner = state.ownerDid;
-    let { hasMore, messages } = conversation;
-    while (hasMore && messages[0] && owner && owner === state.ownerDid) {
-      ({ hasMore, messages } = await pageBefore(owner, id, messages[0]));
-      const changed = acknowledgedIn({ ...conversation, messages }, receipt).map(asArrived);
-      if (changed.length === 0) return;
-      moveOn(conversation, changed);
+    for (const status of ['sent', 'delivered'] as const) {
+      let [next] = status === receipt.status ? [] : conversation.messages;
+      while (next && owner && owner === state.ownerDid) {
+        const messages = await ownBefore(owner, conversation.id, next, status);
+        const changed = acknowledgedIn({ ...conversation, messages }, receipt).map((each) =>
+          isLookedFor(each) ? each : asArrived(each),
+        );
+        if (changed.length === 0) break;
+        moveOn(conversation, changed);
+        [next] = messages;
+      }
     }
   }
 
@@ -106,11 +141,10 @@ export function createReceiptApplication(
     traceReceipt(id, receipt, ids);
     void review(id);
 
-    const oldest = conversation.messages.find(({ sentSeq }) => sentSeq !== undefined);
-    if (!conversation.hasMore || !oldest || !ids.includes(oldest.id)) return;
-    changeStoredInTurn(() => applyToOlder(conversation, receipt)).catch(
-      logFailure('[chat] 更早的消息没能更新回执:'),
-    );
+    if (!conversation.hasMore) return;
+    changeStoredInTurn(() => applyToOlder(conversation, receipt))
+      .then(() => reviewOlder(id))
+      .catch(logFailure('[chat] 更早的消息没能更新回执:'));
   }
 
   return {
@@ -153,10 +187,17 @@ export function createReceiptApplication(
      * because their receipts answer most questions.
      */
     reviewSentTexts(): void {
-      for (const { id } of state.conversations) void review(id);
+      for (const { id } of state.conversations) {
+        void review(id);
+        void reviewOlder(id);
+      }
     },
   };
 }
+
+const isLookedFor = ({ ts }: ChatMessage): boolean => ts > serverTimeNow() - OLDEST_LOOKED_FOR_MS;
+
+const logUnknown = logFailure('[chat] not known yet whether texts have arrived:');
 
 function traceReceipt(
   conversationId: string,
