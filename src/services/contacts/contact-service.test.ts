@@ -60,13 +60,20 @@ test('the other devices hear of what the store has taken, and nothing depends on
   service.setBlockChangedNotifier(blocksChanged);
   await service.pushDelete(ANN, ME);
   await service.pushBlock(ANN, true, ME);
-  expect(ports.noteBlocks).toHaveBeenCalledExactlyOnceWith([{ blockedDid: ANN, createdAt: 1 }]);
   expect(contactsChanged.mock.calls).toEqual([[ME]]);
   expect(blocksChanged.mock.calls).toEqual([[ME]]);
 
   ports.removeBlock.mockRejectedValue(new Error('refused'));
   await expect(service.pushBlock(ANN, false, ME)).rejects.toThrow('refused');
   expect(blocksChanged).toHaveBeenCalledOnce();
+});
+
+test('a block is known by the start that the list names, as its end will be noted with that', async () => {
+  const { service, ports } = setUp();
+  ports.putBlock.mockResolvedValue({ createdAt: 4 });
+  await service.pushBlock(ANN, true, ME);
+  const blocks = [{ blockedDid: ANN, createdAt: 1 }];
+  await vi.waitFor(() => expect(ports.noteBlocks).toHaveBeenCalledExactlyOnceWith(blocks));
 });
 
 test('the store forgets a block only after its times were noted', async () => {

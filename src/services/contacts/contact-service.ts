@@ -63,8 +63,11 @@ export function createContactService(ports: ContactServicePorts) {
     readBlocks(owner ?? '', (cursor) => ports.listBlocks(cursor, BLOCKS_PER_PAGE, owner));
 
   async function beginBlock(peer: Did, owner?: Did): Promise<void> {
-    const { createdAt } = await ports.putBlock(peer, owner);
-    ports.noteBlocks([{ blockedDid: peer, createdAt }]);
+    await ports.putBlock(peer, owner);
+    // Tells `past-blocks` when the block began. That comes from the list, because `endBlock` takes it
+    // from there, too, and both times must be the same.
+    const log = logFailure('[contact] start of a block not read:');
+    allBlocks(owner).then(ports.noteBlocks, log);
   }
 
   async function endBlock(peer: Did, owner?: Did, until?: number): Promise<void> {
