@@ -120,6 +120,30 @@ test.for(['direct', 'private'])(
   },
 );
 
+test.for(['group', 'private'])(
+  'a lost text arrives in a group, also if only others have written since (%s)',
+  async (kind, { network, startPhone }) => {
+    const [ada, bob, cem] = await join(startPhone, `ada-${kind}`, `bob-${kind}`, `cem-${kind}`);
+    const [group] = await beginChat(kind, ada, bob);
+    await cem.phone.joinGroup(await ada.phone.inviteTo(group));
+    await ada.phone.write(group, 'first');
+    await cem.phone.received(group, 'first');
+    const end = network.lose('all');
+    await ada.phone.write(group, 'lost');
+    await expect
+      .poll(() => ada.phone.talk(group))
+      .toContainEqual(expect.objectContaining({ text: 'lost', status: 'sent' }));
+    end();
+    await ada.phone.write(group, 'next');
+    for (let number = 0; number < 35; number += 1) await cem.phone.write(group, `${number}`);
+    for (const { phone } of [ada, bob]) await phone.received(group, '34');
+    await ada.phone.stop();
+    await ada.phone.start();
+    await bob.phone.open(group);
+    await bob.phone.received(group, 'lost');
+  },
+);
+
 test('a lost last text arrives after a later sync, even if the recipient was away', async ({
   startPhone,
   network,

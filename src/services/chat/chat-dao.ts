@@ -5,7 +5,13 @@ import { encodeBody } from '@/state/db/body-codec';
 import type { AccountDb } from '@/state/db/create-account-db';
 import { writeSafely } from '@/state/db/safe-commit';
 import { upsertRow } from '@/state/db/upsert-row';
-import type { ChatMessage, Conversation, MessageOrder, MessageRowId } from './chat-records';
+import type {
+  ChatMessage,
+  Conversation,
+  MessageOrder,
+  MessageRowId,
+  MessageStatus,
+} from './chat-records';
 import { MENTION } from './codecs/mentions';
 import { storedReadMark } from './display-time';
 import { cmpMessage, orderOf } from './message-order';
@@ -59,9 +65,6 @@ const UNREAD_BEFORE = `FROM message
       COALESCE(json_extract(payload, '$.call.handled'), 0) = 0
       AND COALESCE(json_extract(payload, '$.call.result'), '') NOT IN (${NOT_UNREAD})
     ELSE TRUE END`;
-
-/** Selects own messages that a receipt can still change. */
-const UNREAD_BY_OTHERS = "from_me = 1 AND status IN ('sent', 'delivered')";
 
 /** The number of conversations whose newest pages are read in one query. */
 const BATCH = 100;
@@ -237,12 +240,12 @@ function createMessageTable({ dbWrite }: ChatDaoPorts) {
       db: AccountDb,
       conversationId: string,
       { l, c, dev, seq }: MessageOrder,
-      status: 'sent' | 'delivered',
+      status: MessageStatus,
     ): Promise<ChatMessage[]> =>
       dbWrite(async () => {
         const rows = await db.getAllAsync<MessageRow>(
           `SELECT ${MESSAGE_COLUMNS} FROM message
-           WHERE conv_id = ? AND status = ? AND ${UNREAD_BY_OTHERS}
+           WHERE conv_id = ? AND from_me = 1 AND status = ?
              AND ${ORDER_KEY[0]} <= ? AND (${ORDER_KEY.join(', ')}) < (?, ?, ?, ?)
            ORDER BY ${NEWEST_FIRST} LIMIT ${PAGE}`,
           [conversationId, status, l, l, c, dev, seq],
@@ -433,14 +436,14 @@ function createCallRecords({ dbWrite }: ChatDaoPorts) {
 }
 
 /**
- * Makes pages fast to find in long conversations, and own messages that not everybody has read. An
- * index holds no data of its own, so it needs no migration.
+ * Makes pages fast to find in long conversations, and own messages by their status. An index holds
+ * no data of its own, so it needs no migration.
  */
 const ensurePageIndex = (db: AccountDb): Promise<void> =>
   db.execAsync(
     `CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message (conv_id, ${ORDER_KEY.join(', ')});
-     CREATE INDEX IF NOT EXISTS idx_msg_unread_by_others
-       ON message (conv_id, status, ${ORDER_KEY.join(', ')}) WHERE ${UNREAD_BY_OTHERS}`,
+     CREATE INDEX IF NOT EXISTS idx_msg_own
+       ON message (conv_id, status, ${ORDER_KEY.join(', ')}) WHERE from_me = 1`,
   );
 
 async function withPages(db: AccountDb, rows: ConversationRow[]): Promise<Conversation[]> {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { MessageState } from '@/core/message-state';
 import * as dao from '@/services/chat/chat-dao';
 import { PAGE } from '@/services/chat/chat-dao';
-import type { ChatMessage } from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation } from '@/services/chat/chat-records';
 import { openAccountDb } from '@/state/db/account-db';
 import { chat, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { createReceiptApplication } from './receipt-application';
@@ -97,4 +97,27 @@ test('a text that is not in memory gets its ticks once its store has shown that 
   isStored.mockImplementation(({ sentSeq }) => sentSeq !== 2);
   receipts.reviewSentTexts();
   await vi.waitFor(async () => expect(await unread()).toMatchObject([{ id: id(2) }]));
+});
+
+test('a search for lost texts knows one that has arrived, also if only others have written since', async () => {
+  const { db, state } = await start(Date.now());
+  for (let seq = 1; seq <= PAGE; seq += 1) {
+    await dao.upsertMessage(
+      db,
+      'c1',
+      message(rowId(`${'ee'.repeat(16)}:${seq}`), Date.now() + 1000),
+    );
+  }
+  state.conversations = await dao.loadChats(db);
+  const repairLost = vi.fn(async (_conversation: Conversation) => {});
+  const receipts = createReceiptApplication(state, {
+    writeMessages: (conversationId, all) => void dao.upsertMessages(db, conversationId, all),
+    lostTexts: { repairLost, isStored: () => false },
+  });
+  const newest = 2 * PAGE + 5;
+  receipts.markSentRead(PEER, [{ deviceHex: OWN_DEVICE, seq: newest }]);
+  await vi.waitFor(() => {
+    const known = repairLost.mock.lastCall?.[0].messages.filter(({ status }) => status === 'read');
+    expect(known).toMatchObject([{ id: id(newest) }]);
+  });
 });

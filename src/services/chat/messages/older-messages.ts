@@ -1,7 +1,7 @@
 import type { Did } from '@/lib/did';
 import { createQueue } from '@/lib/queue';
 import { cursorOf, ownMessagesBefore } from '@/services/chat/chat-dao';
-import type { ChatMessage, MessageRowId } from '@/services/chat/chat-records';
+import type { ChatMessage, MessageRowId, MessageStatus } from '@/services/chat/chat-records';
 import { type MessageRow, messageOfRow } from '@/services/chat/tables/message-row';
 import { dbWrite, getAccountDb } from '@/state/db/account-db';
 
@@ -33,7 +33,7 @@ export async function ownBefore(
   owner: Did,
   conversationId: string,
   message: ChatMessage,
-  status: 'sent' | 'delivered',
+  status: MessageStatus,
 ): Promise<ChatMessage[]> {
   const db = getAccountDb(owner);
   return db ? ownMessagesBefore(db, conversationId, cursorOf(message), status) : [];

@@ -95,12 +95,14 @@ export function createReceiptApplication(
     const owner = state.ownerDid;
     const conversation = conversationById(state, id);
     if (!owner || !conversation?.hasMore) return;
-    const confirmed = conversation.messages.filter(isConfirmed);
+    let confirmed: readonly ChatMessage[] | undefined;
     let [next] = conversation.messages;
     while (next && isLookedFor(next) && owner === state.ownerDid) {
       const before = next;
       const read = () => ownBefore(owner, id, before, 'sent');
       const older = await read();
+      if (older.length === 0) return;
+      confirmed ??= await confirmedIn(owner, conversation);
       await lostTexts.repairLost({ ...conversation, messages: [...older, ...confirmed] });
       if (!older.some(({ covered }) => covered)) return;
       // The messages are read again, because they may have changed meanwhile.
@@ -198,6 +200,17 @@ export function createReceiptApplication(
 const isLookedFor = ({ ts }: ChatMessage): boolean => ts > serverTimeNow() - OLDEST_LOOKED_FOR_MS;
 
 const logUnknown = logFailure('[chat] not known yet whether texts have arrived:');
+
+/**
+ * Own messages that have certainly arrived, also some that aren't in memory. They show whether a
+ * store lets this device see its own messages.
+ */
+async function confirmedIn(owner: Did, { id, messages }: Conversation): Promise<ChatMessage[]> {
+  const [first] = messages;
+  const read = first ? await ownBefore(owner, id, first, 'read') : [];
+  const delivered = first ? await ownBefore(owner, id, first, 'delivered') : [];
+  return [...read, ...delivered, ...messages.filter(isConfirmed)];
+}
 
 function traceReceipt(
   conversationId: string,

@@ -2,7 +2,6 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { hasCode, logFailure } from '@/lib/errors';
 import { inParallel } from '@/lib/in-parallel';
-import type { ChatMessage } from '@/services/chat/chat-records';
 import { idWithTextHash } from '@/services/chat/messages/message-ids';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { heldMessageDisposition } from '@/services/groups/keys/group-key-chain';
@@ -120,13 +119,22 @@ export function createNormalIntake(ports: NormalIntakePorts) {
    * Whether a receipt changes anything here. Most don't: they concern other people's texts, or
    * texts that somebody else has read already.
    */
-  function isReceiptOfUse(groupId: string, { messageType, ackMarks = [] }: Message): boolean {
+  function isReceiptOfUse(
+    groupId: string,
+    { messageType, ackMarks = [] }: Message,
+    { session }: Recipient,
+  ): boolean {
     const id = messageType === MSG_TYPE.READ && chats.conversationIdForGroup(groupId);
     const conversation = id ? chats.getConversation(id) : undefined;
     const devices = new Set(ackMarks.map(({ senderDeviceId }) => bytesToHex(senderDeviceId)));
-    const isMeant = ({ fromMe, status, sentDev, order }: ChatMessage): boolean =>
-      fromMe && status !== 'read' && devices.has((sentDev ?? order?.dev ?? '').toLowerCase());
-    return conversation?.messages.some(isMeant) ?? false;
+    const { messages = [], hasMore = false } = conversation ?? {};
+    const named = messages.filter(
+      ({ fromMe, sentDev, order }) =>
+        fromMe && devices.has((sentDev ?? order?.dev ?? '').toLowerCase()),
+    );
+    // If the named texts aren't in memory, somebody may have read them only now.
+    if (named.length === 0) return hasMore && devices.has(session.deviceId);
+    return named.some(({ status }) => status !== 'read');
   }
 
   async function applyReceipt(groupId: string, message: Message, to: Recipient): Promise<Intake> {
@@ -149,7 +157,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
   ): Promise<Intake> {
     const { did } = to.session;
     if (isGroupReceiptType(message.messageType)) {
-      return isReceiptOfUse(groupId, message) ? applyReceipt(groupId, message, to) : 'done';
+      return isReceiptOfUse(groupId, message, to) ? applyReceipt(groupId, message, to) : 'done';
     }
     const { accountKeyOf, leaveOut } = createKeyLookUp(message, to);
     const received = await parseGroupMessage(message, did, accountKeyOf);
@@ -215,7 +223,7 @@ export function createNormalIntake(ports: NormalIntakePorts) {
           const members = groupStore.getGroupMembers(groupId);
           const readable = messages.filter(
             (message) =>
-              !isGroupReceiptType(message.messageType) || isReceiptOfUse(groupId, message),
+              !isGroupReceiptType(message.messageType) || isReceiptOfUse(groupId, message, to),
           );
           const senders = new Set(readable.map(({ sender }) => bytesToHex(sender)));
           const known = [...senders].filter((body) => memberIn(members, body));
