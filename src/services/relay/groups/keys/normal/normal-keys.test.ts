@@ -460,13 +460,18 @@ test('the newest key may come while the store is slow to answer the search for i
   await cat.clearKeys(groupId);
   const { fetch } = globalThis;
   const answer = createDeferred<Response>();
-  const asked = vi.spyOn(globalThis, 'fetch').mockReturnValueOnce(answer.promise);
+  const held = vi.fn((..._request: Parameters<typeof fetch>) => answer.promise);
+  // Holds back only what the search asks first, because phones may still be busy with earlier groups.
+  const isHeld = (url: unknown) => held.mock.calls.length === 0 && `${url}`.endsWith('/groups/get');
+  const asked = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation((...request) => (isHeld(request[0]) ? held : fetch)(...request));
   const search = cat.flows.recoverMissingGroupKey(groupId, 0);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(held).toHaveBeenCalledOnce());
   expect(await give(groupId, ann, cat, 2)).toEqual([2]);
   void cat.flows.recoverMissingGroupKey(groupId, 0);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([0, 2]));
-  answer.resolve(await fetch(...(asked.mock.calls[0] ?? [''])));
+  answer.resolve(await fetch(...(held.mock.calls[0] ?? [''])));
   await search;
   asked.mockRestore();
 });
