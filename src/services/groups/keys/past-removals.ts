@@ -1,24 +1,26 @@
 import { bodyOf, type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
-import type { GroupMember } from '@/services/groups/requests/group-types';
+import type { GroupMember, PrivacyGroupMember } from '@/services/groups/requests/group-types';
 import { highestEpoch } from '@/services/groups/requests/known-epochs';
 import { kvGet, kvRemove, kvSet } from '@/state/persist';
 import { chainPosition } from './group-key-chain';
 import { sealingGroupKey } from './owed-rotation';
 
-// Notes which members were removed from a normal group before this device got its newest key, so
-// they never had that key. If the group has a newer one that doesn't arrive, this device may go on
+// Notes which members were removed from a group before this device got its newest key, so they
+// never had that key. If the group has a newer one that doesn't arrive, this device may go on
 // using its own, unless somebody was removed since. Without this note, every earlier removal would
 // forbid that.
 
-type Stay = Pick<GroupMember, 'memberRef' | 'joinedEpoch' | 'status'>;
+type Stay = Pick<GroupMember, 'joinedEpoch' | 'status'> &
+  (Pick<GroupMember, 'memberRef'> | Pick<PrivacyGroupMember, 'signPub'>);
 
 const keyOf = (did: Did, groupId: string): string => `group-removals.${didHex(did)}.${groupId}`;
 
 /**
  * Names a membership rather than a person, because the same person can join and be removed twice.
  */
-const nameOf = ({ memberRef, joinedEpoch }: Stay): string => `${bodyOf(memberRef)}:${joinedEpoch}`;
+const nameOf = (stay: Stay): string =>
+  `${'signPub' in stay ? stay.signPub : bodyOf(stay.memberRef)}:${stay.joinedEpoch}`;
 
 async function read(did: Did, groupId: string): Promise<string[]> {
   const stored = await kvGet(keyOf(did, groupId)).catch(() => null);

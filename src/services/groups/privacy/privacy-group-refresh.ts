@@ -2,6 +2,7 @@ import type { Did } from '@/lib/did';
 import type { GroupIdentity } from '@/services/crypto';
 import { applyAnnouncement } from '@/services/groups/announcements/announcement-reader';
 import type { GroupsStore } from '@/services/groups/device-store/groups-store';
+import { notePastRemovals } from '@/services/groups/keys/past-removals';
 import type {
   GroupRole,
   MemberStatus,
@@ -11,6 +12,7 @@ import {
   checkPrivacyMember,
   getPrivacyGroup,
 } from '@/services/groups/requests/privacy-group-requests';
+import { cachedPrivacyRoster } from '@/services/groups/requests/privacy-group-roster';
 import type * as Chats from '@/state/chats';
 import { getGk } from './privacy-gk';
 
@@ -49,9 +51,12 @@ export function createPrivacyGroupRefresh(ports: PrivacyGroupRefreshPorts) {
     async refreshPrivacyGroupState(groupId: string, did?: Did): Promise<boolean> {
       const owner = did ?? authSnapshot().did;
       const held = groups.getMyGroup(groupId);
+      const identity = held && (await getGk(owner, groupId));
+      const listed = identity ? cachedPrivacyRoster(groupId, identity) : [];
       const group = held && (await getPrivacyGroup(groupId).catch(() => null));
       if (!group || groups.getMyGroup(groupId) !== held) return false;
       if (!group.dissolved) {
+        void notePastRemovals(owner, groupId, listed);
         await takeOver(groupId, group, did);
         return false;
       }
