@@ -68,16 +68,17 @@ test('a binding is renewed three days before its end, and for another token, mem
   clock.now = began + 27 * DAY;
   expect(await again()).toEqual({ ok: true, skipped: true, ver });
   clock.now += 1;
-  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 1 });
+  const next = Math.floor(clock.now / 1000);
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: next });
   acquired.token = 'new';
-  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 2 });
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: next + 1 });
   getGk.mockResolvedValueOnce(genGk());
-  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 3 });
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: next + 2 });
   // The server must not learn from the tags that two members of the group use the same phone.
   const tags = binds.map(({ devTag }) => `${devTag}`);
   expect([new Set(tags).size, tags.indexOf(`${tags[3]}`)]).toEqual([2, 3]);
   deviceIdOf.mockResolvedValue('e'.repeat(32));
-  expect(await again()).toEqual({ ok: true, skipped: false, ver: ver + 4 });
+  expect(await again()).toEqual({ ok: true, skipped: false, ver: next + 3 });
 });
 
 test('without keys of the group or a way to the own store nobody is asked', async () => {

@@ -4,7 +4,7 @@ import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import type { GroupIdentity } from '@/services/crypto';
 import { groupAddr } from '@/services/relay/addresses';
-import type { PushToken } from './create-token-registry';
+import { nextVer, type PushToken } from './create-token-registry';
 import type { devTagFor } from './device-tag';
 import { buildEncToken } from './enc-token';
 import type { PushKey, putPushBind } from './push-gateway';
@@ -116,7 +116,7 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const seal = async () => buildEncToken({ ...key, did, deviceId, token });
     const encToken = await seal().catch(failing(giveUp, '封装 enc_token 失败'));
 
-    const ver = held ? held.ver + 1 : Math.floor(at / 1000);
+    const ver = nextVer(held, at);
     const notAfter = at + VALID_MS;
     const bind = { groupAddr: address, groupId, sign, devTag, encToken, homeHint, ver, notAfter };
     await gateway.putPushBind(bind).catch(failing(tryLater, '写入隐私群绑定失败'));

@@ -27,6 +27,7 @@ function setUp(state: PushTokenState | null = null) {
   for (const level of ['log', 'info', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
   const stored = new Map<string, unknown>([[STATE, state]]);
   const current = { did: ANN as Did | null };
+  const clock = { now: NOW };
   const entries: PushTokenEntry[] = [];
   const acquired = { token: 'token', channelId: 'fcm', platform: 'android' };
   const ports = {
@@ -43,11 +44,11 @@ function setUp(state: PushTokenState | null = null) {
   const registry = createTokenRegistry({
     ...ports,
     currentIdentity: () => current.did,
-    now: () => NOW,
+    now: () => clock.now,
     kvGet: async (key) => structuredClone(stored.get(key)),
     kvSet: async (key, value) => void stored.set(key, value),
   });
-  return { ...ports, current, entries, registry, stored };
+  return { ...ports, clock, current, entries, registry, stored };
 }
 
 test('the store learns of the phone once, and again when something has changed', async () => {
@@ -121,7 +122,7 @@ test.each([
   gateway.putPushToken.mockRejectedValueOnce(error);
   expect(await registry.unregisterPushToken(ANN)).toMatchObject({ ok: false, retryable });
   expect(await registry.hasPendingRegistration()).toBe(retryable);
-  const ver = retryable ? 7 : 6;
+  const ver = NOW / 1000 + Number(retryable);
   expect(await registry.unregisterPushToken(ANN)).toMatchObject({ ok: true, ver });
   expect(entries).toEqual([expect.objectContaining({ encToken: new Uint8Array(), ver })]);
   expect([stored.get(STATE), stored.get(PENDING)]).toEqual([null, []]);
@@ -132,5 +133,15 @@ test('an identity that could not leave registers again, as the store may have fo
   gateway.putPushToken.mockRejectedValueOnce(new Error('no answer'));
   await registry.unregisterPushToken(ANN);
   await registry.retryPendingRegistrations();
-  expect(entries).toMatchObject([{ encToken: { length: 89 }, ver: 7 }]);
+  expect(entries).toMatchObject([{ encToken: { length: 89 }, ver: NOW / 1000 + 1 }]);
+});
+
+test('after a lost answer the next attempt has a new version, as some stores take none twice', async () => {
+  const { clock, gateway, registry } = setUp({ ...HELD, token: 'old' });
+  gateway.putPushToken.mockRejectedValueOnce(new Error('no answer'));
+  await registry.registerAllAccounts();
+  clock.now += 1000;
+  await registry.retryPendingRegistrations();
+  const versions = gateway.putPushToken.mock.calls.map(([, { ver }]) => ver);
+  expect(versions).toEqual([NOW / 1000, NOW / 1000 + 1]);
 });

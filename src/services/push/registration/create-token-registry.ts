@@ -226,8 +226,12 @@ function isTransient(error: unknown): boolean {
   return typeof status !== 'number' || status >= 500 || status === 429;
 }
 
-const nextVer = (held: PushTokenState | null, at: number): number =>
-  held ? held.ver + 1 : Math.floor(at / 1000);
+/**
+ * The version of the next registration. It follows the clock, because the store may have taken the
+ * last one although its answer was lost, and some stores take no version twice.
+ */
+export const nextVer = (held: { ver: number } | null | undefined, at: number): number =>
+  Math.max((held?.ver ?? 0) + 1, Math.floor(at / 1000));
 
 type Registered = Omit<PushTokenState, 'ver' | 'notAfter' | 'at'>;
 
