@@ -25,6 +25,7 @@ function setUp() {
       convId: 'c1',
       ownerDid: didNamed('owner'),
       role: 'owner' as const,
+      joinedAt: 5,
     })),
     joinPrivacyByInvite: vi.fn(async () => ({ convId: 'c2', groupId: GID })),
     getGroup: vi.fn<GroupInviteJoinPorts['getGroup']>(async () => GROUP as GroupRecord),
@@ -85,7 +86,7 @@ test('tells the other devices of a group only once they can find it', async () =
   expect(await completeGroupInviteJoin(request)).toBe('c1');
   expect(ports.markInviteCardUsed).toHaveBeenCalledWith(request.selfDid, 'm');
   expect(relayService.onGroupJoined).toHaveBeenCalledWith(GID, didNamed('owner'));
-  const entry = expect.objectContaining({ role: 'owner' });
+  const entry = expect.objectContaining({ role: 'owner', joinedAt: 5 });
   expect(ports.upsertMyGroupRef).toHaveBeenCalledWith(entry);
   await vi.waitFor(() => expect(console.warn).toHaveBeenCalled());
   expect(relayService.sendMyGroupsSyncNotice).not.toHaveBeenCalled();

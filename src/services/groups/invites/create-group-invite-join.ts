@@ -129,11 +129,11 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   }
 
   async function joinNormal({ groupId, ver, selfDid, cardId }: GroupJoinRequest): Promise<string> {
-    const { convId, ownerDid, role } = await ports.joinGroupByInvite(groupId, ver);
+    const { convId, ownerDid, ...mine } = await ports.joinGroupByInvite(groupId, ver);
     markUsed(selfDid, cardId);
     relayService.onGroupJoined(groupId, ownerDid).catch(logFailure('[group-join] 入群后续失败:'));
     ports
-      .upsertMyGroupRef({ ownerDid: selfDid, groupId, role })
+      .upsertMyGroupRef({ ownerDid: selfDid, groupId, ...mine })
       .then(tellOtherDevices, logFailure('[group-join] 个人群索引写入失败(不通知其它设备):'));
     return convId;
   }

@@ -99,7 +99,7 @@ export function createNormalGroupInvites({
     async joinGroupByInvite(
       groupId: string,
       ver: number,
-    ): Promise<{ convId: string; ownerDid: Did | undefined; role: GroupRole }> {
+    ): Promise<{ convId: string; ownerDid: Did | undefined; role: GroupRole; joinedAt: number }> {
       const { did } = authSnapshot();
       const { role } = await whileSignedIn(authSnapshot, joinGroup(groupId, ver));
       // Deletes keys from a former membership. With them, this device wouldn't ask for the current
@@ -117,7 +117,7 @@ export function createNormalGroupInvites({
         getGroup(groupId, { foreground: true }).catch(logFailure('[group-join] 群信息读取失败:')),
       );
       const convId = showJoined(groupId, group?.name ?? '');
-      return { convId, ownerDid: group?.ownerDid, role: mine.role };
+      return { convId, ownerDid: group?.ownerDid, role: mine.role, joinedAt: mine.joinedAt };
     },
 
     applyToJoin: submitJoinApplication,

@@ -149,7 +149,8 @@ export function createKeyIngest(
    * refused the group's key, because only this device knows that the user has asked to join.
    */
   async function tellOwnDevices(groupId: string, self: Did): Promise<void> {
-    await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member' });
+    const joinedAt = groupStore.getMyGroup(groupId)?.joinedAt;
+    await upsertMyGroupRef({ ownerDid: self, groupId, role: 'member', joinedAt });
     await ports.sendMyGroupsSyncNotice();
   }
 
