@@ -1,4 +1,4 @@
-import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { formatFileNameForDisplay } from '@/components/file-preview/file-name-display';
 import { AppText } from '@/components/ui/app-text';
 import { useT } from '@/i18n/i18n';
@@ -60,6 +60,10 @@ function ArchiveFolder({ archiveName, entries, folder, cameFrom, onFolder, onFil
   const last = items.findIndex(({ path }) =>
     path.endsWith('/') ? cameFrom.startsWith(path) : cameFrom === path,
   );
+  // A list that can't scroll has to begin at its first row: it would never draw the rows above
+  // another one.
+  const canScroll =
+    items.length * (height + RULE) + BELOW_ROWS > useWindowDimensions().height - AROUND_LIST;
   return (
     <View style={styles.page}>
       <Crumbs archiveName={archiveName} folder={folder} onFolder={onFolder} />
@@ -79,7 +83,7 @@ function ArchiveFolder({ archiveName, entries, folder, cameFrom, onFolder, onFil
           ...{ index, length: height },
           offset: index * (height + RULE),
         })}
-        initialScrollIndex={Math.max(0, last - ROWS_ABOVE)}
+        initialScrollIndex={canScroll ? Math.max(0, last - ROWS_ABOVE) : 0}
         style={styles.list}
         contentContainerStyle={styles.rows}
       />
@@ -136,6 +140,9 @@ const SHORT = 8;
 
 /** Room below the last rows, where the share button floats. */
 const BELOW_ROWS = 112;
+
+/** The window is at least this much higher than the list. */
+const AROUND_LIST = 120;
 
 const styles = StyleSheet.create({
   page: { alignItems: 'center', flex: 1 },
