@@ -186,8 +186,10 @@ test('who asks for the requests of a group that is not there does not wait for e
 test('a name that could not be stored stays in its field', async () => {
   const { screen, button } = await open('group-rename');
   const field = screen.getByRole('textbox', { name: '群名称' });
-  await field.fill('  Sailors ');
-  await expect.element(button('完成')).toBeDisabled();
+  for (const typed of ['  Sailors ', '@']) {
+    await field.fill(typed);
+    await expect.element(button('完成')).toBeDisabled();
+  }
   await field.fill('Pirates');
   const offline = new CodedError('ERR_NETWORK', 'offline');
   vi.mocked(requests.updateGroup).mockRejectedValueOnce(offline);

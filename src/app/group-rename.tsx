@@ -44,7 +44,7 @@ function Editor({ conversation }: { conversation: Conversation }) {
       tellFailure(changeFailure(error));
     },
   });
-  const isNamed = text.trim() !== '';
+  const isNamed = groupNameCandidate(text) !== '';
 
   return (
     <>
