@@ -13,6 +13,7 @@ import { frameMedia } from '@/services/chat/codecs/media-frame';
 import { frameReply, parseReply } from '@/services/chat/codecs/reply';
 import { rowId } from '@/services/chat/messages/chat-fixture';
 import { saveCachedImage } from '@/services/media/image-cache';
+import { prepareVoicePlaybackUri } from '@/services/media/voice-playback';
 import { patchTranslatePrefs } from '@/services/translation/translate-preferences';
 import {
   addConversation,
@@ -30,6 +31,7 @@ import { openRoutes } from './open-route';
 import { signIn } from './sign-in';
 
 vi.mock('@/platform/on-device-translation', { spy: true });
+vi.mock('@/services/media/voice-playback', { spy: true });
 
 const ANN = newDid();
 const [OWN, PEERS] = ['a'.repeat(32), 'b'.repeat(32)];
@@ -406,4 +408,18 @@ test('the messages stand in their place as soon as they are seen', async () => {
   // first, and a message in the wrong place would move then.
   await expect.poll(() => gaps.length).toBeGreaterThan(5);
   expect(new Set(gaps).size, gaps.join(' ')).toBe(1);
+});
+
+test('a voice note that could not be loaded is asked for again by a tap beside its button', async () => {
+  const find = vi.mocked(prepareVoicePlaybackUri).mockRejectedValue(new Error('offline'));
+  const { peer, screen, button } = await setUp();
+  const ref = { ck: 'ck', nonce: 'nonce', sha256: 'e'.repeat(64), size: 9 };
+  const note = frameMedia({ mediaType: 'voice', mime: 'audio/webm', ref, durationMs: 3000 });
+  const order = { l: 3, c: 0, dev: PEERS, seq: 3 };
+  appendIncomingMessage(peer, { id: rowId(`${PEERS}:${people}3`), text: note, ts: 3, order });
+  await screen.getByText('0:03').click();
+  expect(find).not.toHaveBeenCalled();
+  await button('播放').click();
+  await screen.getByText('加载失败 · 重试').click();
+  await expect.poll(() => find.mock.calls.length).toBe(2);
 });

@@ -43,21 +43,26 @@ export function MediaVoice({ id, frame, localUri, mine, failed, ...props }: Prop
   const { playing, loading, positionMs, hasFailed, toggle } = useVoiceNote(id, frame, localUri);
   const { durationMs = 0 } = frame;
   const menu = { delayLongPress: 280, onLongPress: props.onLongPress };
-  const resend = failed ? props.onResend : undefined;
+  const press = failed ? props.onResend : toggle;
   const color = { color: mine ? META_MINE : C.textSecondary };
   const label = playing ? '暂停' : '播放';
 
   return (
     // The bubble isn't a single element for screen readers, because an iPhone's screen reader
     // wouldn't find the button inside.
-    <Pressable {...menu} accessible={false} onPress={resend} style={styles.bubble}>
+    <Pressable
+      {...menu}
+      accessible={false}
+      onPress={failed || hasFailed ? press : undefined}
+      style={styles.bubble}
+    >
       <Pressable
         {...menu}
         role="button"
         aria-busy={loading}
         aria-label={failed ? t('重试') : `${t(label)} ${secondsLeft(durationMs)}`}
         hitSlop={6}
-        onPress={failed ? resend : toggle}
+        onPress={press}
         style={[
           styles.button,
           !mine && styles.buttonTheirs,
