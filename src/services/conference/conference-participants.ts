@@ -76,7 +76,8 @@ export function createConferenceParticipants({
       resolveName = resolver;
     },
 
-    mergeParticipants(participants: readonly MediaParticipant[]): void {
+    /** Returns whether the room has somebody whom the meeting's channel hasn't named yet. */
+    mergeParticipants(participants: readonly MediaParticipant[]): boolean {
       const before = store.conferenceState().members;
       const isBound = authority.conferenceAuthority() !== null;
       const admitted = new Set(mediaMembers()?.map(({ device }) => receivedDid(device?.did)));
@@ -102,12 +103,13 @@ export function createConferenceParticipants({
         });
         if (!isBound && !known && !isLocal) announce(name, 'joined');
       }
-      if (isBound) return;
+      if (isBound) return participants.some(({ did }) => !admitted.has(did));
       for (const { did, name, isSelf } of before) {
         if (isSelf || merged.has(did)) continue;
         store.removeMember(did);
         announce(name, 'left');
       }
+      return false;
     },
 
     applyQuality({ meetingId, did, quality }: ConnectionQualityEvent): void {

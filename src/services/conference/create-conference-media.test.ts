@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { canonicalDid } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
-import { JoinAck } from '@/services/wire/gen/signal-v1-meeting';
 import { createConferenceAuthority } from './conference-authority';
 import { type ConferenceMediaPorts, createConferenceMedia } from './create-conference-media';
 import { BOB, HOST, MEETING, SELF, startGroupMeeting } from './group-meeting-fixture';
@@ -103,12 +102,14 @@ test('who has a camera on is always received, and large only where it is seen so
   expect(received.filter((line) => line.includes('false'))).toEqual([]);
 });
 
-test('whoever comes while the channel is away shows with their devices', async () => {
-  const { conference, memberOf, enter, say, send } = setUp();
+test.each([
+  { when: 'before the channel names them', isBack: false },
+  { when: 'while the channel is away', isBack: true },
+])('whoever comes $when shows with their devices', async ({ isBack }) => {
+  const { conference, memberOf, enter, say } = setUp();
   await conference.connectConference(MEETING);
   enter({ did: HOST }, { did: BOB, videoEnabled: true });
-  say([{ did: SELF }, { did: HOST }, { did: BOB }]);
-  send({ joinAck: JoinAck.fromPartial({}) });
+  say([{ did: SELF }, { did: HOST }, { did: BOB }], {}, isBack);
   expect(memberOf(BOB)).toMatchObject({ videoOn: true });
 });
 

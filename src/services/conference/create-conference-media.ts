@@ -168,9 +168,11 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
     // A timer checks whether sound and video still arrive, because no event reports it in time if
     // they don't.
     const timer = setInterval(lookAtState, CALL_HEARTBEAT_MS);
+    /** Whether the room has somebody whom the meeting's channel hasn't named yet. */
+    let isAnyUnnamed = false;
     const applyParticipants = () => {
       if (!isCurrent(meetingId)) return;
-      participants.mergeParticipants(media.participantsSnapshot());
+      isAnyUnnamed = participants.mergeParticipants(media.participantsSnapshot());
       shareKeys(runtime);
       subscriptions.updateVideo();
       subscriptions.updateAudio();
@@ -181,8 +183,9 @@ export function createConferenceMedia(ports: ConferenceMediaPorts) {
       media.onConnectionQuality(participants.applyQuality),
       session.channel.subscribe(({ state, joinAck }) => {
         // Updates the list of members after the meeting's channel was connected again, because
-        // people may have entered the room meanwhile.
-        if (joinAck) applyParticipants();
+        // people may have entered the room meanwhile. Others may have entered it before the channel
+        // named them.
+        if (joinAck || (state && isAnyUnnamed)) applyParticipants();
         else if (state) shareKeys(runtime);
       }),
       session.channel.subscribeStatus(lookAtState),

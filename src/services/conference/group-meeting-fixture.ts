@@ -63,9 +63,10 @@ export function startGroupMeeting() {
     /** Has only those parts of a session that the tested code uses. */
     session: session as typeof session & GroupMeetingSession,
     send,
-    say(present: readonly Present[], fields: Partial<Snapshot> = {}): void {
+    /** `isBack`: the channel was away, and this is the answer to its new join. */
+    say(present: readonly Present[], fields: Partial<Snapshot> = {}, isBack = false): void {
       snapshot = snapshotOf(fields, present);
-      send({ state: { snapshot, requestId: new Uint8Array() } });
+      send(ServerFrame.fromPartial(isBack ? { joinAck: { snapshot } } : { state: { snapshot } }));
     },
     setStatus(next: MeetingChannelStatus): void {
       status = next;

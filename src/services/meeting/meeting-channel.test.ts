@@ -193,6 +193,12 @@ test('a meeting that is over tells so, and closes', async () => {
   await expect(channel.open()).rejects.toMatchObject({ code: 'CLOSED' });
 });
 
+test('nobody has answered if the server names an empty device', async () => {
+  const answeredBy = { did: '', deviceId: new Uint8Array() };
+  const { first } = await setUp().join(snapshotOf(1, { answeredBy }));
+  expect(first.answeredBy).toBeUndefined();
+});
+
 test('an answer finds its request, and its ticket counts only if no newer snapshot came', async () => {
   const { channel, join, heard } = setUp();
   const { server } = await join();

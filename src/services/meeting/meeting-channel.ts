@@ -377,6 +377,8 @@ export function createMeetingChannels(ports: MeetingChannelPorts) {
         }
         if (next.stateVersion > snapshot.stateVersion) ticket = undefined;
       }
+      // While nobody has answered a call, some servers send an empty device instead of none.
+      if (!next.answeredBy?.did) next.answeredBy = undefined;
       snapshot = copySnapshot(next);
       if (isTerminalSnapshot(next)) ticket = undefined;
       return true;

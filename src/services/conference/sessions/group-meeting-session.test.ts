@@ -102,6 +102,16 @@ test('joins once, within the time of the invitation', async () => {
   expect(member.sent).toEqual([]);
 });
 
+test('has joined, even if the server answers before it names the new member', async () => {
+  const { session, channel, snapshot, join } = setUp();
+  channel.sync.mockImplementation(async () => {
+    join();
+    return snapshot;
+  });
+  await session.join(WINDOW, 1500);
+  expect(session.ownMember()).toBeDefined();
+});
+
 test('a lost answer to a join is looked up before it is sent again', async () => {
   const landed = setUp('DISCONNECTED');
   landed.channel.sync.mockImplementation(async () => {

@@ -108,6 +108,9 @@ export function createGroupMeetingSession(ports: GroupMeetingSessionPorts) {
       if (channel.serverNow() > Number(acceptUntilMs)) throw error;
       await channel.request(admissionFrame);
     }
+    // The server may answer before it sends the new list of members. Without this device in that
+    // list, the meeting would count as over.
+    if (!ownMember()) await reconcile();
   }
 
   async function sendControl(key: string, action: CtrlAction, target: Did): Promise<void> {
