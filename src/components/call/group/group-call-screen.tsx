@@ -91,7 +91,10 @@ function Participants() {
       {participants.map(({ did, isLocal }) => (
         <ConferenceMemberRow
           key={did}
-          member={{ did, name: nameOf(did), isSelf: isLocal, speaking: !isLocal, ...SILENT }}
+          member={{
+            ...{ did, profileDid: did, name: nameOf(did) },
+            ...{ isSelf: isLocal, speaking: !isLocal, ...SILENT },
+          }}
         />
       ))}
     </MemberCard>
