@@ -24,16 +24,16 @@ export const isAwaitingGroupKey = (reason: string): boolean =>
   /^ERR_(?:NO_GROUP_KEY|GROUP_KEY_REPLACED)\b/.test(reason);
 
 /**
- * Whether sending failed because the relay service was still starting. Such a failure doesn't use
- * up one of the limited attempts to send.
+ * Whether a message wasn't even tried, because the relay service was still starting, or because the
+ * relay refuses everything and another text is being tried. Such a failure doesn't use up one of the
+ * limited attempts to send.
  */
 export const isTooEarly = (reason: string): boolean =>
-  reason.startsWith('ERR_SEND_HANDLER_MISSING');
+  /^ERR_(?:SEND_HANDLER_MISSING|RELAY_REFUSES)\b/.test(reason);
 
 /**
- * The time until the next attempt to send while the app is still starting its relay service. It
- * grows with `ageMs`, the age of the text, edit or reaction, so that the attempts don't keep the
- * phone busy.
+ * The time until the next attempt to send after one that came too early. It grows with `ageMs`, the
+ * age of the text, edit or reaction, so that the attempts don't keep the phone busy.
  */
 export const senderWaitMs = (ageMs: number): number =>
   Math.min(Math.max(ageMs / 2, BACKOFF_MS[0]), OUTBOX_TICK_MS);

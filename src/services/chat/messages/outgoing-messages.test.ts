@@ -4,6 +4,7 @@ import { CodedError } from '@/lib/errors';
 import { NOBODY } from '@/lib/received-values';
 import type { ChatMessage, SendConfirmation } from '@/services/chat/chat-records';
 import { insertSorted } from '@/services/chat/message-order';
+import { isTooEarly } from '@/services/chat/outbox-policy';
 import { chat, holding, message, OWN_DEVICE, OWNER, PEER, rowId } from './chat-fixture';
 import { withText } from './edit-history';
 import { createOutgoingMessages, type MessageSender } from './outgoing-messages';
@@ -222,6 +223,28 @@ test.each(failures)('a failure %s goes to the outbox', async (_name, error, reas
   expect(ports.outbox.rememberSeq).toHaveBeenCalledBefore(ports.outbox.fail);
   expect(texts()).toEqual(['hello sending']);
   expect(ports.revokeIdentity).not.toHaveBeenCalled();
+});
+
+test('while the relay refuses everything, one text to a person is tried at a time', async () => {
+  const { relay, send, ports, sendMessage } = setUp();
+  const refusal = Object.assign(new Error('refused'), { sentSeq: 7 });
+  send.mockRejectedValue(refusal);
+  for (let times = 0; times < 100; times += 1) sendMessage('c1', 'refused');
+  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(100));
+  send.mockReturnValue(relay.promise);
+  sendMessage('c1', 'tried');
+  sendMessage('c1', 'waits');
+  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(101));
+  expect(isTooEarly(ports.outbox.fail.mock.lastCall?.[2])).toBe(true);
+  expect(send.mock.lastCall?.[1]).toBe('tried');
+
+  relay.resolve({ seq: 8, deviceHex: OWN_DEVICE });
+  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledOnce());
+  const next = createDeferred<SendConfirmation>();
+  send.mockClear().mockReturnValue(next.promise);
+  sendMessage('c1', 'one');
+  sendMessage('c1', 'two');
+  expect(send).toHaveBeenCalledTimes(2);
 });
 
 test('nothing is sent while the relay service does not run, or without a valid answer', async () => {

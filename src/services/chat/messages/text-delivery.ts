@@ -19,6 +19,9 @@ import { sourceTextOf } from './message-ids';
 import { confirmedConversationRowId } from './send-confirmation';
 import type { createWaitingTexts } from './waiting-texts';
 
+/** After the relay has refused so many texts to a person in a row, it is tried with one at a time. */
+const MANY_REFUSALS = 100;
+
 export type MessageSender = (
   target: Did | string,
   text: string,
@@ -85,6 +88,12 @@ export function createTextDelivery(
   ports: TextDeliveryPorts,
   waiting: ReturnType<typeof createWaitingTexts>,
 ) {
+  /**
+   * By conversation, since the last text that was sent there: how many the relay has refused, and
+   * how many are on their way.
+   */
+  const attempts = new Map<string, { refused: number; underWay: number }>();
+
   /** Whether the conversation has texts that couldn't be sent and wait for another attempt. */
   const isAnyLeft = (conversation: Conversation): boolean =>
     conversationById(state, conversation.id)?.messages.some(
@@ -180,6 +189,32 @@ export function createTextDelivery(
     return { confirmation, rowId: confirmedConversationRowId(confirmation, current, text) };
   }
 
+  /**
+   * Sends a text, unless the relay refuses everything and another text of the conversation is on its
+   * way. If that one is sent, the others follow. Each attempt to send a text to a person encrypts it
+   * anew and uses up a key, and the receiver can skip only a limited number of keys.
+   */
+  async function publishSparingly(attempt: Attempt): Promise<Published> {
+    const { id, groupId } = attempt.conversation;
+    const made = attempts.get(id) ?? { refused: 0, underWay: 0 };
+    if (made.refused >= MANY_REFUSALS && made.underWay > 0) {
+      throw new CodedError('ERR_RELAY_REFUSES');
+    }
+    attempts.set(id, made);
+    made.underWay += 1;
+    try {
+      const published = await publish(attempt);
+      attempts.delete(id);
+      return published;
+    } catch (error) {
+      // A text gets its number when it is encrypted, so one without a number has used up no key.
+      if (!groupId && 'sentSeq' in Object(error)) made.refused += 1;
+      throw error;
+    } finally {
+      made.underWay -= 1;
+    }
+  }
+
   async function deliver(attempt: Attempt): Promise<Outcome> {
     const { conversation, id, isRepeated } = attempt;
     // Earlier texts that failed are sent first, because the connection may have come back since.
@@ -188,7 +223,7 @@ export function createTextDelivery(
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });
     let published: Published;
     try {
-      published = await publish(attempt);
+      published = await publishSparingly(attempt);
     } catch (error) {
       const reason = reasonOf(error);
       console.warn(`${areaOf(conversation)} 发送失败:`, reason);
