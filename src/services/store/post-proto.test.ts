@@ -57,6 +57,13 @@ test('what passes is tried once more, with the same body', async () => {
   }
 });
 
+test('a store that gets too many requests is asked again until it has time', async () => {
+  const busy = say(429, 'slow down');
+  const { url, bodies } = await serve(busy, busy, good);
+  expect(await postProto(url, '/', {})).toEqual({ found: true });
+  expect(bodies).toHaveLength(3);
+});
+
 const refused = '{"error":{"code":"ERR_REPLAY_SUSPECTED","message":"old","trace_id":"t1"}}';
 
 test.each([
@@ -82,9 +89,15 @@ test.each([
     once: true,
     error: { status: 502 },
   },
-])('$name is final', async ({ answer, error, once = false }) => {
+  {
+    name: 'one request too many, when another server can be asked',
+    answer: say(429, 'slow down'),
+    signal: new AbortController().signal,
+    error: { code: 'ERR_RATE_LIMITED', status: 429 },
+  },
+])('$name is final', async ({ answer, error, signal, once = false }) => {
   const { url, bodies } = await serve(answer);
-  await expectFailure(postProto(url, '/', {}, undefined, undefined, undefined, !once), error);
+  await expectFailure(postProto(url, '/', {}, undefined, signal, undefined, !once), error);
   expect(bodies).toHaveLength(1);
 });
 

@@ -10,6 +10,12 @@ import { ServiceError } from '@/services/http/service-error';
 
 const TIMEOUT_MS = 20_000;
 const REPEAT_AFTER_MS = 300;
+/**
+ * Pauses before a request is repeated that the store has refused because it gets too many. Each may
+ * take up to twice as long, because requests that come again together would be refused again. All
+ * of them fit into the time limit: after a timeout, callers look for another store.
+ */
+const TOO_MANY_PAUSES_MS = [250, 500, 1000, 2000, 4000];
 
 /**
  * HTTP codes of errors that soon pass. A proxy sends them while a server is starting or overloaded.
@@ -32,8 +38,8 @@ export function setServiceErrorObserver(observer?: ((code: string) => void) | nu
 /**
  * Sends a request to a store or a relay. Servers leave out fields that are empty or 0, so any field
  * of the answer may be missing. Every failure is a `ServiceError`. With `retry`, the same body may
- * be sent twice. If the server refuses the time of a signed request, the app's clock is corrected
- * before this fails, so that the caller can sign it again.
+ * be sent several times. If the server refuses the time of a signed request, the app's clock is
+ * corrected before this fails, so that the caller can sign it again.
  */
 export async function postProto<Reply extends object>(
   baseUrl: string,
@@ -83,12 +89,14 @@ async function ask(
   const timer = setTimeout(abort, timeoutMs);
   signal?.addEventListener('abort', abort);
   if (signal?.aborted) abort();
+  // Whoever passes a `signal` asks several servers, and the next one may have time at once.
+  const send = retry && !signal ? postPatiently : post;
 
   try {
-    return await post(url, text, end.signal).catch(async (error) => {
+    return await send(url, text, end.signal).catch(async (error) => {
       if (!retry || end.signal.aborted || !mayPass(error)) throw error;
       await wait(REPEAT_AFTER_MS, end.signal);
-      return post(url, text, end.signal);
+      return send(url, text, end.signal);
     });
   } catch (error) {
     if (signal?.aborted) throw new ServiceError('ERR_ABORTED', 'The request was given up');
@@ -98,6 +106,20 @@ async function ask(
     clearTimeout(timer);
     signal?.removeEventListener('abort', abort);
   }
+}
+
+/** Sends a request, and again after each pause while the store says that it gets too many. */
+async function postPatiently(
+  url: string,
+  body: string,
+  signal: AbortSignal,
+  [pauseMs, ...later] = TOO_MANY_PAUSES_MS,
+): Promise<object> {
+  return post(url, body, signal).catch(async (error) => {
+    if (error.status !== 429 || pauseMs === undefined) throw error;
+    await wait(pauseMs * (1 + Math.random()), signal);
+    return postPatiently(url, body, signal, later);
+  });
 }
 
 async function post(url: string, body: string, signal: AbortSignal): Promise<object> {
