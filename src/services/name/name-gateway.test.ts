@@ -85,4 +85,6 @@ test('a search tells when nobody could be asked, while an unknown name is merely
   const { names } = setUp(new ServiceError('ERR_NETWORK', ''));
   await expect(names.searchIdentity('Ann')).rejects.toThrow();
   expect(await names.resolveIdentity('ann')).toBeNull();
+  const refused = setUp(new ServiceError('ERR_NOT_FOUND', '', 404));
+  expect(await refused.names.searchIdentity('Ann')).toEqual([]);
 });

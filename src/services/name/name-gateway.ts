@@ -72,7 +72,10 @@ export function createNameGateway({ post, serverTimeNow, loadDeviceSession }: Na
      * otherwise read that a person doesn't exist.
      */
     async searchIdentity(query: string): Promise<NameCard[]> {
-      const reply = await post('/v1/search', { q: query });
+      const reply = await post('/v1/search', { q: query }).catch((error: ServiceError) => {
+        // Some servers refuse a search that finds nobody.
+        if (error.status !== 404) throw error;
+      });
       const { results } = Object(reply) as { results?: unknown };
       return Array.isArray(results) ? results.flatMap((card) => cardFrom(card) ?? []) : [];
     },
