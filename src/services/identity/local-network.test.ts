@@ -6,6 +6,7 @@ import { bytesToB64, concatU8, toHex, utf8 } from '@/services/store/bytes';
 import { type Phone, startPhone } from '../../../localnet/app-phone';
 import { type LocalNetwork, startLocalNetwork } from '../../../localnet/network';
 import { thresholdIndexOidc } from './account-seed';
+import { walletDid } from './credential';
 
 const PASSWORD = 'correct horse';
 const HINT = 'four words';
@@ -100,10 +101,10 @@ test.each(['1', '2'])('a wrong share on node %s keeps nobody out', async (node) 
 });
 
 /** Answers requests to paths that end so, until the result is called. */
-function answerAt(path: string, reply: () => Promise<Response>): () => void {
+function answerAt(path: string, reply: typeof fetch): () => void {
   const ask = fetch;
   vi.stubGlobal('fetch', (url: string, request: RequestInit) =>
-    url.endsWith(path) ? reply() : ask(url, request),
+    url.endsWith(path) ? reply(url, request) : ask(url, request),
   );
   return () => void vi.stubGlobal('fetch', ask);
 }
@@ -131,6 +132,7 @@ test('an identity whose backup the store denies is only replaced if the user agr
 
 test.each([
   ['all nodes refuse to answer', '/v2/recover', async () => new Response('', { status: 400 })],
+  ['all nodes report a fault', '/v2/recover', async () => new Response('', { status: 500 })],
   ['a node is away', '/2/v2/recover', () => Promise.reject(new TypeError('connection lost'))],
   ['a node never answers', '/2/v2/recover', () => new Promise<Response>(() => {})],
 ])('nobody new is asked about an older identity while %s', async (name, path, reply) => {
@@ -145,7 +147,7 @@ test('a store that lags behind its last change keeps nobody from signing up', as
   const credential = await signIn('lagging@example.org');
   const ask = fetch;
   let changedAt = 0;
-  vi.stubGlobal('fetch', (url: string, request: RequestInit) => {
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     const isOld = Date.now() - changedAt < 300;
     if (isOld && url.endsWith('/v1/backup/get')) return Response.json({ found: false });
     if (url.endsWith('/v1/backup/put')) changedAt = Date.now();
@@ -395,6 +397,37 @@ test('a wallet makes an identity, and signs for nobody else', async () => {
   const { address } = aWallet();
   const mixedUp = identity.registerWalletWithProof({ ...wallet, address, salt });
   await expect(mixedUp).rejects.toThrow('你选择的账号不属于此身份');
+});
+
+test('a wallet whose fee was refused can try again without a new sign-in', async () => {
+  const { identity } = await startPhone(network.config);
+  const wallet = aWallet();
+  const register = (salt: string) => identity.registerWalletWithProof({ ...wallet, salt });
+  expect(await identity.recoverWalletSession(wallet)).toBeNull();
+  const refusal = { error: { code: 'ERR_PAYMENT_REPLAYED' } };
+  const end = answerAt('/v1/did/register', async () => Response.json(refusal, { status: 409 }));
+  await expect(register('1')).rejects.toMatchObject(refusal.error);
+  end();
+  const { did } = await register('2');
+  expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
+});
+
+test('an identity that the store registers late can be restored, though the user has tried again', async () => {
+  const { identity } = await startPhone(network.config);
+  const wallet = aWallet();
+  const register = (salt: string) => identity.registerWalletWithProof({ ...wallet, salt });
+  expect(await identity.recoverWalletSession(wallet)).toBeNull();
+  let late: Parameters<typeof fetch> | undefined;
+  const end = answerAt('/v1/did/register', async (...request) => {
+    late = request;
+    return new Response('', { status: 504 });
+  });
+  await expect(register('1')).rejects.toMatchObject({ status: 504 });
+  end();
+  await expect(register('2')).rejects.toMatchObject({ code: 'ERR_OTHER_ACCOUNT' });
+  if (late) await fetch(...late);
+  const did = walletDid(wallet.address, '1');
+  expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
 });
 
 test('a wallet that was free at the sign-in leaves alone what another phone has made since', async () => {

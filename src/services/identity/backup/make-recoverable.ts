@@ -35,14 +35,12 @@ interface NewIdentity {
 
 /**
  * Stores the account key on the servers, so that the user can restore it with the same sign-in or
- * wallet. The key is encrypted, and the encryption key is split into shares. Returns a check to run
- * after the identity is registered: it throws if another phone has replaced the backup with its
- * own.
+ * wallet. The key is encrypted, and the encryption key is split into shares.
  */
 export async function makeRecoverable(
   ports: BackupPorts,
   { did, accountIk, salt, credential, flow }: NewIdentity,
-): Promise<() => Promise<void>> {
+) {
   const phase = (name: string) => traceOf(flow)('register.phase', { phase: name });
   const { k, n } = THRESHOLD_META;
 
@@ -88,7 +86,19 @@ export async function makeRecoverable(
   // identity is registered, because registering uses up the fee that a wallet has paid.
   await rival.holdPlace();
   await forgetShares(credential.index);
-  return () => rival.holdPlace().catch(failOnlyIfTaken);
+  return {
+    /** Throws if another attempt to register has replaced the backup with its own. */
+    expectRecoverable: () => rival.holdPlace().catch(failOnlyIfTaken),
+
+    /**
+     * Lets the next attempt replace the backup, even without a new sign-in. Call this only if the
+     * store has refused the identity: without the backup, nobody could restore it.
+     */
+    giveUpBackup(): void {
+      const proof = ports.proofWithoutIdentity(credential.index);
+      if (proof) proof.old = { did, backup: blobs };
+    },
+  };
 }
 
 /**

@@ -72,12 +72,13 @@ export async function removeKey(nodes: readonly ThresholdNode[], open: OpenGate)
 }
 
 /**
- * A node may refuse to answer about a sign-in that it doesn't know. If it refuses the sign-in itself,
- * it won't take a new share either, so nothing can be overwritten.
+ * A node may refuse to answer about a sign-in that it doesn't know, and some do so with the status
+ * 500. If it refuses the sign-in itself, or has really failed, it hardly takes a new share either,
+ * so nothing is overwritten.
  */
 function nothingIfRefused(error: unknown): undefined {
   const { status = 0 } = Object(error) as { status?: number };
-  if (status < 400 || status >= 500 || LATER.includes(status)) throw error;
+  if (status < 400 || status > 500 || LATER.includes(status)) throw error;
 }
 
 const isEmpty = ({ y }: ShamirShare): boolean => y.every((byte) => byte === 0);

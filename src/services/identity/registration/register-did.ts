@@ -26,6 +26,7 @@ export async function registerDIDIdempotent(
   did: Did,
   body: RegisterBody,
   accountIkPub: string,
+  expectRecoverable: () => Promise<void>,
   flow?: PaymentFlow,
 ): Promise<void> {
   const trace = traceOf(flow);
@@ -38,6 +39,9 @@ export async function registerDIDIdempotent(
       if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || leftMs <= 0) throw error;
       trace('register.unconfirmed', { did, leftMs });
       await pause(ASK_AGAIN_MS);
+      // The user may have begun anew meanwhile. The fee must then be left for that attempt, because
+      // its backup has replaced the one of this identity.
+      await expectRecoverable();
       return registerOncePaid(leftMs - ASK_AGAIN_MS);
     }
   };

@@ -9,6 +9,7 @@ import {
 } from '@/services/crypto';
 import type * as Devices from '@/services/e2ee/device-session';
 import { newPaymentFlowId, paymentError } from '@/services/http/payment-trace';
+import { isPassing } from '@/services/http/refusals';
 import { didFromAccountSeed, type OidcKind } from '@/services/identity/account-seed';
 import { type BackupPorts, makeRecoverable } from '@/services/identity/backup/make-recoverable';
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
@@ -90,7 +91,7 @@ export function createRegistration(ports: RegistrationPorts) {
     try {
       const { firstDevice, session } = await ports.buildFirstDevice(accountIk, did);
       ports.noteUnfinished(did);
-      const expectRecoverable = await makeRecoverable(ports, {
+      const { expectRecoverable, giveUpBackup } = await makeRecoverable(ports, {
         ...{ did, accountIk, salt, credential, flow },
       });
 
@@ -98,7 +99,13 @@ export function createRegistration(ports: RegistrationPorts) {
       const body = buildRegisterBody(proof, { accountIkPub, firstDevice }, payment);
       onProgress?.('registering');
       trace('register.submit', { did, ...traceable(payment) });
-      await registerDIDIdempotent(ports, did, body, toHex(accountIk.publicKey), flow);
+      const ownKey = toHex(accountIk.publicKey);
+      const registered = registerDIDIdempotent(ports, did, body, ownKey, expectRecoverable, flow);
+      await registered.catch((error) => {
+        // Without a clear answer, the store may still register the identity.
+        if (!isPassing(error)) giveUpBackup();
+        throw error;
+      });
       ports.noteUnfinished();
       await expectRecoverable();
       ports.forgetReadGate(credential.index);

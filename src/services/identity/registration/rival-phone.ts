@@ -22,7 +22,7 @@ const FRESH_MS = 3000;
  * Pauses before the store is asked again for a backup that isn't as expected. A store has several
  * servers, and the one that answers may not have the newest change yet.
  */
-const PAUSES_MS = [500, 1500];
+const PAUSES_MS = [500, 1500, 4000];
 
 export type RivalPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> &
   Pick<ReturnType<typeof createRecovery>, 'proofWithoutIdentity'> & {
