@@ -3,6 +3,7 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { AbstractStreamMuxer } from '@libp2p/utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { type RelayEvents, RelayNode } from '@/platform/relay-node/relay-node';
+import { Reply } from '@/platform/relay-node/relay-wire';
 import { WAIT_MS } from '../test/patience.ts';
 import { type Relay, type RelayOptions, startRelay } from './relay.ts';
 
@@ -192,6 +193,14 @@ it('finds out that a connection is dead, which nothing says after a change of th
   network.close();
 });
 
+it('a relay that is asked too often has not lost the subscriptions', async () => {
+  const ann = await client(await relay());
+  await ann.subscribe();
+  const refusal = { requestId: '1', statusCode: 429, statusDesc: 'too many requests' };
+  vi.spyOn(Reply, 'decode').mockReturnValueOnce(refusal);
+  expect(await ann.node.checkNow(WAIT_MS)).toBe('{}');
+});
+
 it('tells why a relay refuses', async () => {
   const hub = await relay({
     onMessage({ contentTopic }) {
@@ -220,6 +229,8 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await ann.node.connect('/ip4/127.0.0.1/tcp/1/ws', WAIT_MS))).toEqual({
     error: 'connection failed',
   });
+  const [place] = hub.address.split('/p2p/');
+  expect(await ann.node.connect(`${place}/p2p/nobody`, WAIT_MS)).toContain('another relay');
 
   const silent = createServer().listen(0, '127.0.0.1');
   const givenUp = new Promise((resolve) => {
@@ -239,6 +250,42 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   // other one to the same address.
   await givenUp;
   silent.close();
+});
+
+it('reaches a relay although another of its addresses stays silent', async () => {
+  const { node } = await client(await relay({ nodeKey: '02'.repeat(32) }));
+  const { address } = await relay();
+  const silent = createServer().listen(0, '127.0.0.1');
+  const asked = once(silent, 'connection');
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const useless = `/ip4/127.0.0.1/tcp/${port}/ws/p2p/${peerOf(address)}`;
+  const inVain = node.connect(useless, WAIT_MS);
+  await asked;
+  expect(await node.connect(address, WAIT_MS)).toBe('{}');
+  await node.stop();
+  await inVain;
+  silent.close();
+});
+
+it('keeps one connection to a relay with two addresses, and finds it again there', async () => {
+  const hub = await relay();
+  const port = Number(hub.address.split('/')[4]);
+  const ann = await client(hub);
+  const other = createServer((socket) => {
+    socket.pipe(connect(port, '127.0.0.1')).pipe(socket);
+  }).listen(0, '127.0.0.1');
+  const isLeft = new Promise((resolve) => {
+    other.once('connection', (socket) => socket.once('close', resolve));
+  });
+  await once(other, 'listening');
+  const second = hub.address.replace(`${port}`, `${(other.address() as AddressInfo).port}`);
+  expect(await ann.node.connect(second, WAIT_MS)).toBe('{}');
+  await isLeft;
+  other.close();
+  await hub.stop();
+  await relay({ port });
+  await expect.poll(() => ann.publish('hello')).toEqual({});
 });
 
 it('stops a node that is still starting', async () => {

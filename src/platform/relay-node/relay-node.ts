@@ -2,7 +2,12 @@ import './polyfills';
 import './curve-tables';
 import { privateKeyFromRaw } from '@libp2p/crypto/keys';
 import { identify } from '@libp2p/identify';
-import { ConnectionClosedError, type Libp2p, type Stream } from '@libp2p/interface';
+import {
+  type Connection,
+  ConnectionClosedError,
+  type Libp2p,
+  type Stream,
+} from '@libp2p/interface';
 import { mplex } from '@libp2p/mplex';
 import { noise } from '@libp2p/noise';
 import { lpStream } from '@libp2p/utils';
@@ -107,6 +112,8 @@ const MANY_STREAMS = 1024;
 const FIRST_CHECK_MS = 500;
 
 const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
+
+const TOO_MANY_REQUESTS = 429;
 
 /** Each request has its own stream, so all of them can have the same id. */
 const requestId = '1';
@@ -215,12 +222,7 @@ export class RelayNode implements WakuNativeModule {
   }
 
   connect(address: string, timeoutMs: number): Promise<string> {
-    return answer(async () => {
-      const { remotePeer, remoteAddr } = await within(timeoutMs, (signal) =>
-        this.#current.dial(multiaddr(address), { signal }),
-      );
-      this.#addresses.set(remotePeer.toString(), remoteAddr);
-    });
+    return answer(() => within(timeoutMs, (signal) => this.#reach(address, signal)));
   }
 
   lightpushPrepare(relayPeerId: string, timeoutMs: number): Promise<string> {
@@ -312,6 +314,29 @@ export class RelayNode implements WakuNativeModule {
     await node?.stop();
   }
 
+  /**
+   * Connects to a relay at one of its addresses. The library tries addresses with the same peer id
+   * one after another, so that one that is useless here would hold up the others. That's why it gets
+   * the address without the id, which is checked here.
+   */
+  async #reach(address: string, signal: AbortSignal): Promise<void> {
+    const [place = '', id = ''] = address.split('/p2p/');
+    const connection = await this.#current.dial(multiaddr(place), { signal });
+    const isRight = connection.remotePeer.toString() === id;
+    // One connection is enough. If it is lost, the same address is used again.
+    if (isRight && connection === this.#connectionTo(id)) {
+      this.#addresses.set(id, multiaddr(address));
+    } else await connection.close();
+    if (!isRight) throw new Error(`another relay answered: ${connection.remotePeer}`);
+  }
+
+  /** Returns the open connection to a relay, or the first one if there are several. */
+  #connectionTo(relayPeerId: string): Connection | undefined {
+    return this.#current
+      .getConnections()
+      .find(({ status, remotePeer }) => status === 'open' && `${remotePeer}` === relayPeerId);
+  }
+
   /** Opens a stream, and connects again if the connection was lost. */
   async #open(relayPeerId: string, protocols: string[], signal: AbortSignal): Promise<Stream> {
     const address = this.#addresses.get(relayPeerId);
@@ -320,9 +345,7 @@ export class RelayNode implements WakuNativeModule {
     const node = this.#current;
     // `dialProtocol` would find an open connection, too, but first computes the relay's key from
     // its address, which is slow.
-    const connection = node
-      .getConnections()
-      .find(({ status, remotePeer }) => status === 'open' && `${remotePeer}` === relayPeerId);
+    const connection = this.#connectionTo(relayPeerId);
     try {
       if (connection) return await connection.newStream(protocols, options);
     } catch (error) {
@@ -367,9 +390,13 @@ export class RelayNode implements WakuNativeModule {
     const request = { requestId, action: FilterAction[action], ...filter };
     const open = (signal: AbortSignal) =>
       this.#open(relayPeerId, [PROTOCOLS.filterSubscribe], signal);
-    return this.#ask(open, timeoutMs, async (ask) =>
-      granted(Reply.decode(await ask(FilterRequest.encode(request)))),
-    );
+    return this.#ask(open, timeoutMs, async (ask) => {
+      const reply = Reply.decode(await ask(FilterRequest.encode(request)));
+      // A relay that is asked too often doesn't say whether it holds the subscriptions. They end with
+      // the connection, and its loss is reported anyway.
+      if (action === 'ping' && reply.statusCode === TOO_MANY_REQUESTS) return;
+      granted(reply);
+    });
   }
 
   async #receive(stream: Stream): Promise<void> {

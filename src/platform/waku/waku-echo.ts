@@ -26,7 +26,7 @@ export function createWakuEcho(ports: WakuEchoPorts) {
 
   return async function hearsItself(topic: string, withinMs = PATIENCE_MS): Promise<boolean> {
     const relay = relays.current;
-    if (await filter.subscribe(topic, relay)) return false;
+    if (await filter.subscribe([topic], relay)) return false;
     const heard = new AbortController();
     const remove = handlers.add(topic, () => heard.abort());
     const payload = toText(primitives.randomBytes(16), 'base64pad');

@@ -14,13 +14,14 @@ export interface Refusal {
 
 /** Subscribes to topics at a relay, which then sends their messages. */
 export function createWakuFilter(node: WakuNativeModule, pubsubTopic: string) {
-  const filterOf = (topic: string) => JSON.stringify({ pubsubTopic, contentTopics: [topic] });
+  const filterOf = (contentTopics: readonly string[]) =>
+    JSON.stringify({ pubsubTopic, contentTopics });
 
   return {
-    /** Resolves to `undefined` if the relay has accepted the subscription. */
-    async subscribe(topic: string, relay: string): Promise<Refusal | undefined> {
+    /** Resolves to `undefined` if the relay has accepted the subscriptions. */
+    async subscribe(topics: readonly string[], relay: string): Promise<Refusal | undefined> {
       try {
-        const answer = await node.filterSubscribe(filterOf(topic), relay, TIMEOUT_MS);
+        const answer = await node.filterSubscribe(filterOf(topics), relay, TIMEOUT_MS);
         const reason = subscribeError(answer);
         return reason === undefined ? undefined : { kind: 'rejected', reason };
       } catch (error) {
@@ -29,7 +30,7 @@ export function createWakuFilter(node: WakuNativeModule, pubsubTopic: string) {
     },
 
     async unsubscribe(topic: string, relay: string): Promise<void> {
-      checkErr(await node.filterUnsubscribe(filterOf(topic), relay, TIMEOUT_MS));
+      checkErr(await node.filterUnsubscribe(filterOf([topic]), relay, TIMEOUT_MS));
     },
   };
 }

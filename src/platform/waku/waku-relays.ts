@@ -24,6 +24,8 @@ export function createWakuRelays(
   const failures: string[] = [];
   /** The addresses of relays that didn't answer and aren't being connected now. */
   const silent = new Set<string>();
+  /** All addresses. A relay can have several. */
+  let known: readonly string[] = [];
   let isConnected = false;
   let current = '';
 
@@ -37,7 +39,9 @@ export function createWakuRelays(
       silent.add(address);
       failures.push(`${address}: ${messageOf(error)}`);
       logFailure('[waku-native] dial 失败(继续试其它):', { address })(error);
-      relaySelector.reportFailure(peer);
+      // The relay hasn't failed while it may still answer at another of its addresses.
+      const own = known.filter((other) => peerOf(other) === peer);
+      if (own.every((other) => silent.has(other))) relaySelector.reportFailure(peer);
       throw error;
     }
     if (signal.aborted) return;
@@ -62,6 +66,7 @@ export function createWakuRelays(
      * the first one.
      */
     async dialAll(addresses: readonly string[], preferred: string): Promise<boolean> {
+      known = addresses;
       await Promise.any(addresses.map((address) => dial(address, preferred))).catch(() => {});
       return isConnected;
     },

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { pause } from '@/lib/wait';
 import { createFilterHealth } from './waku-filter-health';
 import type { WakuNativeModule } from './waku-native';
@@ -8,19 +8,21 @@ import { createWakuSubscriptions } from './waku-subscriptions';
 const TOPICS = ['inbox', 'group 1', 'group 2', 'group 3'];
 
 /** Returns subscriptions that the relay has accepted for all topics. */
-async function setUp() {
+async function setUp({ mostAtOnce = TOPICS.length } = {}) {
   vi.spyOn(console, 'log').mockReturnValue();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const held = new Set<string>();
   const line = { failing: 0 };
   const node = {
     connect: async () => '{}',
-    async filterSubscribe(json: string) {
+    filterSubscribe: vi.fn(async (json: string) => {
       line.failing -= 1;
       if (line.failing >= 0) return '{"error":"relay did not answer"}';
-      held.add(JSON.parse(json).contentTopics[0]);
+      const { contentTopics } = JSON.parse(json);
+      if (contentTopics.length > mostAtOnce) return '{"error":"relay refused (400): too many"}';
+      for (const topic of contentTopics) held.add(topic);
       return '{"result":{"subscriptions":[{}]}}';
-    },
+    }),
     filterUnsubscribe: vi.fn(async () => '{"error":"stream closed"}'),
   };
   const life = new AbortController();
@@ -41,25 +43,48 @@ async function setUp() {
 
 /**
  * Simulates a connection that breaks at once. The given number of attempts to subscribe fail before
- * it works again.
+ * it works again. Pauses only end when the test lets time pass.
  */
-async function breakLine({ requests }: { requests: number }) {
-  const { subscriptions, held, line, isAllHeld } = await setUp();
+async function breakLine({ requests, ...options }: { requests: number; mostAtOnce?: number }) {
+  const { subscriptions, held, line, node, isAllHeld } = await setUp(options);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   held.clear();
   line.failing = requests;
+  node.filterSubscribe.mockClear();
   subscriptions.hear('{"type":"filter_health","event":{"healthy":false}}');
-  return { subscriptions, held, isAllHeld, isBack: () => line.failing <= 0 };
+  return { subscriptions, held, node, isAllHeld };
 }
 
-test('a line that comes back in the middle of subscribing brings every topic back', async () => {
-  const { isAllHeld } = await breakLine({ requests: 2 });
-  await isAllHeld();
+test('one request subscribes to all topics, because relays count requests', async () => {
+  const { node } = await setUp();
+  expect(node.filterSubscribe).toHaveBeenCalledOnce();
+});
+
+test('a relay that takes one topic at once gets them one by one', async () => {
+  const { held } = await setUp({ mostAtOnce: 1 });
+  expect(held.size).toBe(TOPICS.length);
+});
+
+test.each([2, 6])('a line that fails %s times brings every topic back', async (requests) => {
+  const { held, node } = await breakLine({ requests });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([...held]).toEqual(TOPICS);
+  expect(node.filterSubscribe).toHaveBeenCalledTimes(requests + 1);
+});
+
+test('a topic that is left and wanted again at once stays', async () => {
+  const { subscriptions, node, leaveFirst } = await setUp();
+  subscriptions.subscribe('group 4', () => {});
+  leaveFirst?.();
+  subscriptions.subscribe('inbox', () => {});
+  await pause(0);
+  expect(node.filterUnsubscribe).not.toHaveBeenCalled();
 });
 
 test('what was lost comes back as soon as somebody knows that the line does', async () => {
-  const { subscriptions, held, isAllHeld, isBack } = await breakLine({ requests: TOPICS.length });
-  await expect.poll(isBack).toBe(true);
-  expect([...held]).toEqual([]);
+  const { subscriptions, node, isAllHeld } = await breakLine({ requests: 4, mostAtOnce: 2 });
+  await expect.poll(() => node.filterSubscribe.mock.calls.length).toBe(3);
   await subscriptions.refreshIfLost('network');
   await isAllHeld();
 });

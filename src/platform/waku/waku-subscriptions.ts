@@ -17,6 +17,11 @@ const PAUSE_MS = 400;
  * this much longer.
  */
 const BACKOFF_MS = 1200;
+/**
+ * How many topics one request subscribes to at most. Relays limit this, but also how many requests
+ * a device may send.
+ */
+const MOST_AT_ONCE = 30;
 /** Relays drop subscriptions that aren't renewed. */
 const REFRESH_MS = 120_000;
 /**
@@ -35,6 +40,9 @@ const PATIENT_MS = 10_000;
  */
 const FAILOVER = 'relay-failover';
 
+/** The reason begins like this if a relay will never accept the request as it is. */
+const BAD_REQUEST = 'relay refused (400)';
+
 interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   pubsubTopic: string;
   relays: ReturnType<typeof createWakuRelays>;
@@ -47,7 +55,7 @@ interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   notifyRecovered(): void;
 }
 
-/** The subscriptions of one connection. Topics are subscribed one after another. */
+/** The subscriptions of one connection. Requests to the relay are sent one after another. */
 export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuSubscriptionsPorts) {
   const { pubsubTopic, relays, health, logCall, logNoise } = ports;
   const handlers = createWakuHandlers();
@@ -61,6 +69,9 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     if (!signal.aborted) ports.notifyRecovered();
   });
 
+  let atOnce = MOST_AT_ONCE;
+  /** Ends the repeated attempts when `refresh` subscribes to all topics anew. */
+  let patience = new AbortController();
   let isRefreshing = false;
   let nextRefresh = '';
   let wasLostWhileIdle = false;
@@ -86,66 +97,91 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     recovery.confirmed();
   }
 
+  /** Tries the topics again that a relay has refused, after all that wait in the queue now. */
   function subscribeUnconfirmed(): void {
-    for (const topic of handlers.topics()) {
-      if (!confirmed.has(topic) && !inLine.has(topic)) subscribeInTurn(topic);
-    }
+    void inTurn(async () => {
+      for (const topic of handlers.topics()) {
+        if (!confirmed.has(topic) && !inLine.has(topic)) subscribeInTurn(topic);
+      }
+    });
   }
 
   function subscribeInTurn(topic: string): void {
     inLine.add(topic);
     void enqueue(() => {
-      inLine.delete(topic);
-      return subscribePatiently(topic);
+      // The first task takes the topics of the next ones along, and those then have nothing to do.
+      const topics = [...inLine].slice(0, atOnce);
+      for (const taken of topics) inLine.delete(taken);
+      return subscribePatiently(topics);
     });
   }
 
-  async function subscribePatiently(topic: string): Promise<void> {
+  async function subscribePatiently(topics: readonly string[]): Promise<void> {
+    const { signal: over } = patience;
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
-      if (attempt > 1) await wait(BACKOFF_MS * (attempt - 1), signal);
-      if (!isWanted(topic)) return;
+      if (attempt > 1) await wait(BACKOFF_MS * (attempt - 1), signal, over);
+      const wanted = topics.filter(isWanted);
+      if (over.aborted || wanted.length === 0) return;
 
       const relay = relays.current;
-      const refusal = await filter.subscribe(topic, relay);
-      if (!isWanted(topic)) return;
-      const ctx = { attempt, ct: topicTag(topic) };
-      if (!refusal) {
-        console.log('[waku-native] filterSubscribe ✓', topic);
-        if (attempt > 1) {
-          logNoise(`sub-ok:${topic}`, 'info', 'filter subscribe ok after retry', ctx);
-        }
-        return confirm(topic, relay, '订上了');
+      const refusal = await filter.subscribe(wanted, relay);
+      if (refusal?.reason.startsWith(BAD_REQUEST) && wanted.length > 1) {
+        // The relay takes fewer topics at once, or refuses one of them, but would take the others.
+        atOnce = Math.ceil(wanted.length / 2);
+        for (const topic of wanted) subscribeInTurn(topic);
+        return;
       }
+      for (const topic of wanted.filter(isWanted)) {
+        const ctx = { attempt, ct: topicTag(topic) };
+        if (!refusal) {
+          console.log('[waku-native] filterSubscribe ✓', topic);
+          if (attempt > 1) {
+            logNoise(`sub-ok:${topic}`, 'info', 'filter subscribe ok after retry', ctx);
+          }
+          confirm(topic, relay, '订上了');
+          continue;
+        }
 
-      const { kind, reason } = refusal;
-      const err = reasonTag(reason);
-      logNoise(`sub-fail:${topic}`, 'warn', `filter subscribe ${kind}`, { ...ctx, err });
-      const outcome = kind === 'rejected' ? '被拒' : '抛错';
-      console.warn(
-        `[waku-native] filterSubscribe ${outcome}(第 ${attempt} 次) ct=${topic}: ${reason}`,
-      );
-      await wait(PAUSE_MS, signal);
+        const { kind, reason } = refusal;
+        const err = reasonTag(reason);
+        logNoise(`sub-fail:${topic}`, 'warn', `filter subscribe ${kind}`, { ...ctx, err });
+        const outcome = kind === 'rejected' ? '被拒' : '抛错';
+        console.warn(
+          `[waku-native] filterSubscribe ${outcome}(第 ${attempt} 次) ct=${topic}: ${reason}`,
+        );
+      }
+      if (!refusal) return;
+      await wait(PAUSE_MS, signal, over);
     }
-    if (!isWanted(topic)) return;
-    console.warn(
-      `[waku-native] ⚠️ filterSubscribe 最终失败 ct=${topic}(已试 ${ATTEMPTS} 次) —— 该 topic 收不到实时消息,只能靠补拉`,
-    );
-    confirmed.delete(topic);
-    health.set(false, `ct=${topic} 重试 ${ATTEMPTS} 次仍失败`);
+    for (const topic of topics.filter(isWanted)) {
+      console.warn(
+        `[waku-native] ⚠️ filterSubscribe 最终失败 ct=${topic}(已试 ${ATTEMPTS} 次) —— 该 topic 收不到实时消息,只能靠补拉`,
+      );
+      confirmed.delete(topic);
+      health.set(false, `ct=${topic} 重试 ${ATTEMPTS} 次仍失败`);
+    }
+    // Often these are all topics, so that no other one tells when the relay accepts them again.
+    if (ports.isRealtimeNeeded()) {
+      void wait(BACKOFF_MS * ATTEMPTS, signal).then(subscribeUnconfirmed);
+    }
   }
 
-  /** Subscribes to a topic with a single attempt. If it fails, the next relay may be better. */
-  async function subscribeOnce(topic: string, why: string): Promise<void> {
-    if (!handlers.has(topic)) return;
+  /** Subscribes to topics with a single attempt. If it fails, the next relay may be better. */
+  async function subscribeOnce(topics: readonly string[], why: string): Promise<void> {
+    const wanted = topics.filter(isWanted);
+    if (wanted.length === 0) return;
     const relay = relays.current;
-    const refusal = await filter.subscribe(topic, relay);
-    if (!isWanted(topic)) return;
-    if (!refusal) return confirm(topic, relay, `重新订上了(${why})`);
-
-    const { kind, reason } = refusal;
-    const ctx = { why, ct: topicTag(topic), err: reasonTag(reason) };
-    logNoise(`sub-fail:${topic}`, 'warn', `filter resubscribe ${kind}`, ctx);
-    if (!why.startsWith(FAILOVER)) failOver(relay, `resubscribe:${why}`);
+    const refusal = await filter.subscribe(wanted, relay);
+    for (const topic of wanted.filter(isWanted)) {
+      if (!refusal) {
+        confirm(topic, relay, `重新订上了(${why})`);
+        continue;
+      }
+      const { kind, reason } = refusal;
+      const ctx = { why, ct: topicTag(topic), err: reasonTag(reason) };
+      logNoise(`sub-fail:${topic}`, 'warn', `filter resubscribe ${kind}`, ctx);
+      if (!why.startsWith(FAILOVER)) failOver(relay, `resubscribe:${why}`);
+    }
   }
 
   function failOver(failed: string, why: string): void {
@@ -163,18 +199,25 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       return inTurn(async () => {});
     }
     isRefreshing = true;
+    patience.abort();
+    patience = new AbortController();
+    inLine.clear();
     wasLostWhileIdle = false;
     confirmed.clear();
-    logCall('waku resubscribe', { why, topics: handlers.topics().length });
-    for (const topic of handlers.topics()) void enqueue(() => subscribeOnce(topic, why));
+    const topics = handlers.topics();
+    logCall('waku resubscribe', { why, topics: topics.length });
+    while (topics.length > 0) {
+      const next = topics.splice(0, atOnce);
+      void enqueue(() => subscribeOnce(next, why));
+    }
     await inTurn(async () => {
       isRefreshing = false;
       const next = nextRefresh;
       nextRefresh = '';
       if (next && !signal.aborted) void refresh(next);
-      // The relay has accepted at least one topic, so those that failed are tried again now.
-      // Nothing else would do this soon.
-      else if (confirmed.size > 0) subscribeUnconfirmed();
+      // Nothing else would soon try the topics again that failed. Some relays take one request a
+      // second, and that was the question that told of the loss.
+      else subscribeUnconfirmed();
     });
   }
 
@@ -209,9 +252,11 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       subscribeInTurn(topic);
       return () => {
         if (signal.aborted || !remove()) return;
-        enqueue(() => {
+        enqueue(async () => {
+          // Somebody may have subscribed again meanwhile.
+          if (handlers.has(topic)) return;
           confirmed.delete(topic);
-          return filter.unsubscribe(topic, relays.current);
+          await filter.unsubscribe(topic, relays.current);
         }).catch(
           // A failure isn't logged after the connection has ended, because the relay has then
           // dropped all subscriptions anyway.

@@ -102,6 +102,16 @@ test('what one publishes reaches everybody who listens, until they stop', async 
   expect(bob.transport.state).toBe('connected');
 });
 
+test('a relay that lists a useless address first is reached, and has not failed', async () => {
+  const local = await relay();
+  const useless = { ...local, address: `/ip4/127.0.0.1/tcp/60000/p2p/${peerOf(local)}` };
+  const { transport, allDialled, relaySelector } = setUp([useless, local]);
+  await transport.connect();
+  await allDialled();
+  await pause(0);
+  expect(relaySelector.reportFailure).not.toHaveBeenCalled();
+});
+
 test('a relay that restarts in the middle of a burst loses nothing', async () => {
   const taken = new Set<string>();
   const onMessage = ({ payload }: { payload: Uint8Array }) => void taken.add(text(payload));
