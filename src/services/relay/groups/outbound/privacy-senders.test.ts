@@ -52,10 +52,14 @@ test('after a removal, whoever leaves a private group silences nobody, but the n
   const { rekeyPrivacyGroup, removePrivacyMember } = await import(
     '@/services/groups/requests/privacy-group-requests'
   );
+  const { getPrivacyRoster } = await import('@/services/groups/requests/privacy-group-roster');
+  const { forgetPastRemovals, withoutPastRemovals } = await import(
+    '@/services/groups/keys/past-removals'
+  );
 
-  // Dan's phone notes that Ben never had the new key when it shows the group, or when Dan writes
-  // there.
-  for (const look of [dan.privacyGroups.refreshPrivacyGroupState, react]) {
+  // Dan's phone notes that Ben never had the new key when that key comes, or later when it shows the
+  // group.
+  for (const isNoted of [true, false]) {
     const { groupId } = await ann.privacyGroups.createPrivacyGroup(ann.did, 'Masks');
     for (const { did, flows, keysOf, privacyGroups } of [ben, cat, dan]) {
       await privacyGroups.joinPrivacyByInvite(did, await ann.inviteTo(groupId));
@@ -64,7 +68,18 @@ test('after a removal, whoever leaves a private group silences nobody, but the n
     }
     const owner = await ann.identityIn(groupId);
     await ann.flows.kickAndRotatePrivacyGroup(groupId, (await ben.identityIn(groupId)).signPub);
-    await look(groupId);
+    const { members } = await getPrivacyRoster(groupId, await dan.identityIn(groupId));
+    const present = members.filter(({ status }) => status === 'active');
+    const expectNoted = () =>
+      vi.waitFor(async () =>
+        expect(await withoutPastRemovals(dan.did, groupId, members)).toEqual(present),
+      );
+    await expectNoted();
+    if (!isNoted) {
+      await forgetPastRemovals(dan.did, groupId);
+      await dan.privacyGroups.refreshPrivacyGroupState(groupId);
+      await expectNoted();
+    }
 
     // Some stores begin an epoch when somebody leaves. While the owner is away, nobody makes a key
     // for it.

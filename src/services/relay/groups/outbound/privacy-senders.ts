@@ -1,5 +1,4 @@
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import type { Did } from '@/lib/did';
 import { CodedError, logFailure } from '@/lib/errors';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { MessageRowId, SendConfirmation, TextAttempt } from '@/services/chat/chat-records';
@@ -9,7 +8,7 @@ import type { GroupIdentity } from '@/services/crypto';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { isSteppedTo } from '@/services/groups/keys/group-key-chain';
 import { currentGroupKey } from '@/services/groups/keys/group-keyring';
-import { notePastRemovals, withoutPastRemovals } from '@/services/groups/keys/past-removals';
+import { withoutPastRemovals } from '@/services/groups/keys/past-removals';
 import { noteTextKey } from '@/services/groups/keys/unconfirmed-texts';
 import { getGk } from '@/services/groups/privacy/privacy-gk';
 import {
@@ -103,11 +102,9 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
    * Asks the store for the group's newest epoch. Fails if this user was removed: their text would
    * otherwise wait for a key that nobody may give them.
    */
-  async function readEpoch(did: Did, groupId: string, identity: GroupIdentity): Promise<void> {
-    const listed = cachedPrivacyRoster(groupId, identity);
-    const { exists, status } = await checkPrivacyMember(groupId, identity.sign.publicKey);
+  async function readEpoch(groupId: string, { sign }: GroupIdentity): Promise<void> {
+    const { exists, status } = await checkPrivacyMember(groupId, sign.publicKey);
     if (exists && status !== 'active') throw notMember(groupId);
-    void notePastRemovals(did, groupId, listed);
   }
 
   async function catchUp(groupId: string): Promise<void> {
@@ -119,7 +116,7 @@ export function createPrivacySenders({ account, groupStore, epochs, keys }: Priv
       return isSteppedTo(key.keyEpoch, epoch, isJoinEpoch);
     };
     await epochs.catchUp(session, groupId, {
-      read: () => readEpoch(session.did, groupId, identity),
+      read: () => readEpoch(groupId, identity),
       readMembers: async () => {
         const { members } = await getPrivacyRoster(groupId, identity);
         return withoutPastRemovals(session.did, groupId, members);

@@ -8,6 +8,7 @@ import { holdAnnouncementKey } from '@/services/groups/announcements/announcemen
 import { isKeyTaken } from '@/services/groups/keys/derive-epoch-key';
 import type { EpochKey } from '@/services/groups/keys/epoch-key';
 import { OWN_DEVICE } from '@/services/groups/keys/key-votes';
+import { notePastRemovals } from '@/services/groups/keys/past-removals';
 import { readPrivacyKeyStep, setPrivacyKeyStep } from '@/services/groups/keys/privacy-key-step';
 import {
   isKeyConfirmed,
@@ -103,6 +104,18 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
       )
     )?.keyEpoch;
 
+  /**
+   * Notes who was removed before the newest key was made, as soon as the store has confirmed that the
+   * group has no newer one. Never fails.
+   */
+  async function noteRemovals(
+    { did, groupId, identity }: PrivacyMember,
+    members: readonly PrivacyGroupMember[],
+  ): Promise<void> {
+    const epoch = await readEpoch(groupId, identity);
+    if (epoch !== undefined) await notePastRemovals(did, groupId, members);
+  }
+
   async function claim(
     member: PrivacyMember,
     message: Message,
@@ -156,6 +169,7 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     );
     const joins = members?.map(({ joinedEpoch }) => joinedEpoch) ?? [];
     const isNewest = joins.length > 0 && keyEpoch >= Math.max(1, ...joins);
+    if (members && isNewest) void noteRemovals(member, members);
     // Whether the received key is the one from when the user joined, and this device doesn't derive
     // keys yet. The keys that the group got later, because others joined, can be derived from it.
     const isFirst =
