@@ -109,6 +109,19 @@ function answerAt(path: string, reply: typeof fetch): () => void {
   return () => void vi.stubGlobal('fetch', ask);
 }
 
+/** Lets the store show each change to a backup only after a moment. */
+function lagBehind(): void {
+  const ask = fetch;
+  let changedAt = 0;
+  let seen: object = { found: false };
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    if (/\/v1\/backup\/(?:put|delete)$/.test(url)) changedAt = Date.now();
+    if (!url.endsWith('/v1/backup/get')) return ask(url, request);
+    if (Date.now() - changedAt >= 300) seen = await (await ask(url, request)).json();
+    return Response.json(seen);
+  });
+}
+
 test('an identity whose backup the store denies is only replaced if the user agrees', async () => {
   const address = 'denied@example.org';
   const { did } = await register(address);
@@ -145,14 +158,7 @@ test.each([
 test('a store that lags behind its last change keeps nobody from signing up', async () => {
   const { identity, signIn } = await startPhone(network.config);
   const credential = await signIn('lagging@example.org');
-  const ask = fetch;
-  let changedAt = 0;
-  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
-    const isOld = Date.now() - changedAt < 300;
-    if (isOld && url.endsWith('/v1/backup/get')) return Response.json({ found: false });
-    if (url.endsWith('/v1/backup/put')) changedAt = Date.now();
-    return ask(url, request);
-  });
+  lagBehind();
   const { did } = await identity.registerWithZkProof(...credential);
   expect(await recover('lagging@example.org')).toMatchObject({ did });
 });
@@ -408,6 +414,7 @@ test('a wallet whose fee was refused can try again without a new sign-in', async
   const end = answerAt('/v1/did/register', async () => Response.json(refusal, { status: 409 }));
   await expect(register('1')).rejects.toMatchObject(refusal.error);
   end();
+  lagBehind();
   const { did } = await register('2');
   expect(await identity.recoverWalletSession(wallet)).toMatchObject({ did });
 });

@@ -18,6 +18,7 @@ import {
 import { forgetShares, noteShares } from '@/services/identity/registration/unfinished-shares';
 import type * as Store from '@/services/store/account-calls';
 import { hexToB64 } from '@/services/store/bytes';
+import { shareHash } from './older-key';
 import { resolveThresholdNodes } from './threshold-discovery';
 
 const NODE_FAILED = '门限备份失败（①分片→门限），注册已中止可重试：';
@@ -96,7 +97,9 @@ export async function makeRecoverable(
      */
     giveUpBackup(): void {
       const proof = ports.proofWithoutIdentity(credential.index);
-      if (proof) proof.old = { did, backup: blobs };
+      if (!proof) return;
+      proof.old = { did, backup: blobs };
+      proof.shares = shares.map(shareHash);
     },
   };
 }

@@ -31,18 +31,18 @@ export async function registerDIDIdempotent(
 ): Promise<void> {
   const trace = traceOf(flow);
   const registerOncePaid = async (
-    leftMs = CONFIRMED_WITHIN_MS,
+    endsAt = Date.now() + CONFIRMED_WITHIN_MS,
   ): ReturnType<typeof storeRegisterDID> => {
     try {
       return await storeRegisterDID(did, body, flow);
     } catch (error) {
-      if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || leftMs <= 0) throw error;
-      trace('register.unconfirmed', { did, leftMs });
+      if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || Date.now() >= endsAt) throw error;
+      trace('register.unconfirmed', { did, leftMs: endsAt - Date.now() });
       await pause(ASK_AGAIN_MS);
       // The user may have begun anew meanwhile. The fee must then be left for that attempt, because
       // its backup has replaced the one of this identity.
       await expectRecoverable();
-      return registerOncePaid(leftMs - ASK_AGAIN_MS);
+      return registerOncePaid(endsAt);
     }
   };
   try {

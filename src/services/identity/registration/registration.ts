@@ -1,5 +1,5 @@
 import type { Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import {
   generateAccountIk,
   generateEphemeralKey,
@@ -9,7 +9,6 @@ import {
 } from '@/services/crypto';
 import type * as Devices from '@/services/e2ee/device-session';
 import { newPaymentFlowId, paymentError } from '@/services/http/payment-trace';
-import { isPassing } from '@/services/http/refusals';
 import { didFromAccountSeed, type OidcKind } from '@/services/identity/account-seed';
 import { type BackupPorts, makeRecoverable } from '@/services/identity/backup/make-recoverable';
 import type { SignChallenge } from '@/services/identity/backup/threshold-client';
@@ -29,6 +28,9 @@ import { b64ToHex, bytesToB64, hexToB64, toHex, utf8 } from '@/services/store/by
 import { buildRegisterBody, type FeePayment } from './register-body';
 import { registerDIDIdempotent } from './register-did';
 import { type PaymentFlow, traceOf } from './registration-trace';
+
+/** With these errors, the store itself refuses the fee. The user can then try again at once. */
+const FEE_REFUSALS = ['ERR_PAYMENT_NOT_CONFIRMED', 'ERR_PAYMENT_REPLAYED'];
 
 export interface WalletRegistration extends FeePayment {
   /** Marks all log lines about this registration and its payment. */
@@ -102,8 +104,8 @@ export function createRegistration(ports: RegistrationPorts) {
       const ownKey = toHex(accountIk.publicKey);
       const registered = registerDIDIdempotent(ports, did, body, ownKey, expectRecoverable, flow);
       await registered.catch((error) => {
-        // Without a clear answer, the store may still register the identity.
-        if (!isPassing(error)) giveUpBackup();
+        // After any other error, the store may still register the identity.
+        if (FEE_REFUSALS.some((code) => hasCode(error, code))) giveUpBackup();
         throw error;
       });
       ports.noteUnfinished();

@@ -145,7 +145,7 @@ export function watchForRival(
       const { old, shares: agreed = [] } = ports.proofWithoutIdentity(credential.index) ?? {};
       const backup = await readBackup();
       if (!backup) {
-        if (!old) await expectNoOlderKey(agreed);
+        if (!old || agreed.length > 0) await expectNoOlderKey(agreed);
         return;
       }
       if (!old || !isSame(old.backup, backup) || (await isValid(old.did))) {
@@ -155,9 +155,13 @@ export function watchForRival(
       await writer.deleteBackup();
       // The identity is valid now if another phone registered it during the deletion. That phone
       // needs the backup, so this one stores it again.
-      if (!(await isValid(old.did))) return;
-      await writer.putBackup(backup);
-      throw otherAccount(ports);
+      if (await isValid(old.did)) {
+        await writer.putBackup(backup);
+        throw otherAccount(ports);
+      }
+      // Some stores still show the deleted backup for a moment. It would then seem to be another
+      // phone's.
+      await expectBackup(undefined);
     },
 
     async expectNoRival(): Promise<void> {
