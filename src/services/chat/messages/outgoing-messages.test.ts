@@ -225,25 +225,23 @@ test.each(failures)('a failure %s goes to the outbox', async (_name, error, reas
   expect(ports.revokeIdentity).not.toHaveBeenCalled();
 });
 
-test('while the relay refuses everything, one text to a person is tried at a time', async () => {
-  const { relay, send, ports, sendMessage } = setUp();
-  const refusal = Object.assign(new Error('refused'), { sentSeq: 7 });
-  send.mockRejectedValue(refusal);
+test('while the relay refuses everything, earlier texts are tried one at a time', async () => {
+  const { relay, send, ports, messages, sendMessage, resendText } = setUp();
+  send.mockRejectedValue(Object.assign(new Error('refused'), { sentSeq: 7 }));
   for (let times = 0; times < 100; times += 1) sendMessage('c1', 'refused');
   await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(100));
-  send.mockReturnValue(relay.promise);
-  sendMessage('c1', 'tried');
-  sendMessage('c1', 'waits');
-  await vi.waitFor(() => expect(ports.outbox.fail).toHaveBeenCalledTimes(101));
+  send.mockClear().mockReturnValue(relay.promise);
+  for (const { id } of messages().slice(0, 2)) resendText('c1', id);
+  expect(send).toHaveBeenCalledOnce();
   expect(isTooEarly(ports.outbox.fail.mock.lastCall?.[2])).toBe(true);
-  expect(send.mock.lastCall?.[1]).toBe('tried');
+  // A new text is always tried: the relay may pass it on and only lose its answers.
+  sendMessage('c1', 'new');
+  expect(send).toHaveBeenCalledTimes(2);
 
   relay.resolve({ seq: 8, deviceHex: OWN_DEVICE });
-  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalledOnce());
-  const next = createDeferred<SendConfirmation>();
-  send.mockClear().mockReturnValue(next.promise);
-  sendMessage('c1', 'one');
-  sendMessage('c1', 'two');
+  await vi.waitFor(() => expect(ports.outbox.done).toHaveBeenCalled());
+  send.mockClear().mockReturnValue(createDeferred<SendConfirmation>().promise);
+  for (const { id } of messages().slice(1, 3)) resendText('c1', id);
   expect(send).toHaveBeenCalledTimes(2);
 });
 

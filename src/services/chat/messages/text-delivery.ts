@@ -19,7 +19,10 @@ import { sourceTextOf } from './message-ids';
 import { confirmedConversationRowId } from './send-confirmation';
 import type { createWaitingTexts } from './waiting-texts';
 
-/** After the relay has refused so many texts to a person in a row, it is tried with one at a time. */
+/**
+ * After the relay has refused so many texts to a person in a row, those that failed are tried one at
+ * a time.
+ */
 const MANY_REFUSALS = 100;
 
 export type MessageSender = (
@@ -190,16 +193,20 @@ export function createTextDelivery(
   }
 
   /**
-   * Sends a text, unless the relay refuses everything and another text of the conversation is on its
-   * way. If that one is sent, the others follow. Each attempt to send a text to a person encrypts it
-   * anew and uses up a key, and the receiver can skip only a limited number of keys.
+   * Whether an earlier text has to wait, because the relay refuses everything and another text of
+   * the conversation is on its way. If that one is sent, the others follow. Each attempt to send a
+   * text to a person encrypts it anew and uses up a key, and the receiver can skip only a limited
+   * number of keys.
    */
-  async function publishSparingly(attempt: Attempt): Promise<Published> {
+  function isHeldUp(conversationId: string): boolean {
+    const { refused = 0, underWay = 0 } = attempts.get(conversationId) ?? {};
+    return refused >= MANY_REFUSALS && underWay > 0;
+  }
+
+  /** Publishes a text, and counts the attempt. */
+  async function publishCounted(attempt: Attempt): Promise<Published> {
     const { id, groupId } = attempt.conversation;
     const made = attempts.get(id) ?? { refused: 0, underWay: 0 };
-    if (made.refused >= MANY_REFUSALS && made.underWay > 0) {
-      throw new CodedError('ERR_RELAY_REFUSES');
-    }
     attempts.set(id, made);
     made.underWay += 1;
     try {
@@ -223,7 +230,7 @@ export function createTextDelivery(
     const outcome = () => ({ ms: serverTimeNow() - begun, ...(isRepeated && { resend: true }) });
     let published: Published;
     try {
-      published = await publishSparingly(attempt);
+      published = await publishCounted(attempt);
     } catch (error) {
       const reason = reasonOf(error);
       console.warn(`${areaOf(conversation)} 发送失败:`, reason);
@@ -272,6 +279,9 @@ export function createTextDelivery(
       const conversation = conversationById(state, conversationId);
       const message = messageById(conversation, id);
       if (!conversation || !message) return;
+      if (message.status === 'sending' && isHeldUp(conversationId)) {
+        return void ports.outbox.fail(conversationId, id, 'ERR_RELAY_REFUSES');
+      }
 
       // A text that the app had stopped trying to send gets the present time, as if it were newly
       // written.
