@@ -229,8 +229,6 @@ it('answers instead of rejecting when it cannot do what is asked', async () => {
   expect(JSON.parse(await ann.node.connect('/ip4/127.0.0.1/tcp/1/ws', WAIT_MS))).toEqual({
     error: 'connection failed',
   });
-  const [place] = hub.address.split('/p2p/');
-  expect(await ann.node.connect(`${place}/p2p/nobody`, WAIT_MS)).toContain('another relay');
 
   const silent = createServer().listen(0, '127.0.0.1');
   const givenUp = new Promise((resolve) => {
@@ -286,6 +284,16 @@ it('keeps one connection to a relay with two addresses, and finds it again there
   await hub.stop();
   await relay({ port });
   await expect.poll(() => ann.publish('hello')).toEqual({});
+});
+
+it('stays connected though the address is also listed with an outdated peer id', async () => {
+  const hub = await relay();
+  const ann = await client(hub);
+  await ann.subscribe();
+  const [place] = hub.address.split('/p2p/');
+  expect(await ann.node.connect(`${place}/p2p/nobody`, WAIT_MS)).toContain('another relay');
+  hub.deliver(TOPIC, Buffer.from('hello'));
+  await vi.waitFor(() => expect(ann.received).toEqual(['hello']));
 });
 
 it('stops a node that is still starting', async () => {

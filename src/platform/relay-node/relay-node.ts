@@ -317,11 +317,12 @@ export class RelayNode implements WakuNativeModule {
   /**
    * Connects to a relay at one of its addresses. The library tries addresses with the same peer id
    * one after another, so that one that is useless here would hold up the others. That's why it gets
-   * the address without the id, which is checked here.
+   * the address without the id, which is checked here. `force` asks for a new connection: one that is
+   * in use must stay, even if the same place is also listed with an outdated id.
    */
   async #reach(address: string, signal: AbortSignal): Promise<void> {
     const [place = '', id = ''] = address.split('/p2p/');
-    const connection = await this.#current.dial(multiaddr(place), { signal });
+    const connection = await this.#current.dial(multiaddr(place), { signal, force: true });
     const isRight = connection.remotePeer.toString() === id;
     // One connection is enough. If it is lost, the same address is used again.
     if (isRight && connection === this.#connectionTo(id)) {

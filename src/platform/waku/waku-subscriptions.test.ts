@@ -19,7 +19,7 @@ async function setUp({ mostAtOnce = TOPICS.length } = {}) {
       line.failing -= 1;
       if (line.failing >= 0) return '{"error":"relay did not answer"}';
       const { contentTopics } = JSON.parse(json);
-      if (contentTopics.length > mostAtOnce) return '{"error":"relay refused (400): too many"}';
+      if (contentTopics.length > mostAtOnce) return '{"error":"relay refused (503): too many"}';
       for (const topic of contentTopics) held.add(topic);
       return '{"result":{"subscriptions":[{}]}}';
     }),

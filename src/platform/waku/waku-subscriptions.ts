@@ -40,8 +40,11 @@ const PATIENT_MS = 10_000;
  */
 const FAILOVER = 'relay-failover';
 
-/** The reason begins like this if a relay will never accept the request as it is. */
-const BAD_REQUEST = 'relay refused (400)';
+/**
+ * Matches the reason if a relay has refused a request, but not for sending too many. It may accept one
+ * with fewer topics.
+ */
+const MAY_BE_TOO_LARGE = /^relay refused \((?!429)/;
 
 interface WakuSubscriptionsPorts extends Pick<WakuLog, 'logCall' | 'logNoise'> {
   pubsubTopic: string;
@@ -69,6 +72,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     if (!signal.aborted) ports.notifyRecovered();
   });
 
+  /** How many topics the next request may have. Refusals halve it, and successes double it. */
   let atOnce = MOST_AT_ONCE;
   /** Ends the repeated attempts when `refresh` subscribes to all topics anew. */
   let patience = new AbortController();
@@ -125,7 +129,7 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
 
       const relay = relays.current;
       const refusal = await filter.subscribe(wanted, relay);
-      if (refusal?.reason.startsWith(BAD_REQUEST) && wanted.length > 1) {
+      if (refusal && MAY_BE_TOO_LARGE.test(refusal.reason) && wanted.length > 1) {
         // The relay takes fewer topics at once, or refuses one of them, but would take the others.
         atOnce = Math.ceil(wanted.length / 2);
         for (const topic of wanted) subscribeInTurn(topic);
@@ -150,7 +154,10 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
           `[waku-native] filterSubscribe ${outcome}(第 ${attempt} 次) ct=${topic}: ${reason}`,
         );
       }
-      if (!refusal) return;
+      if (!refusal) {
+        atOnce = Math.min(2 * atOnce, MOST_AT_ONCE);
+        return;
+      }
       await wait(PAUSE_MS, signal, over);
     }
     for (const topic of topics.filter(isWanted)) {
@@ -160,8 +167,8 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
       confirmed.delete(topic);
       health.set(false, `ct=${topic} 重试 ${ATTEMPTS} 次仍失败`);
     }
-    // Often these are all topics, so that no other one tells when the relay accepts them again.
-    if (ports.isRealtimeNeeded()) {
+    // If the relay has refused all topics, no other one tells when it accepts them again.
+    if (confirmed.size === 0 && ports.isRealtimeNeeded()) {
       void wait(BACKOFF_MS * ATTEMPTS, signal).then(subscribeUnconfirmed);
     }
   }
