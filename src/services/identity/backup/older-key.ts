@@ -73,8 +73,8 @@ export async function removeKey(nodes: readonly ThresholdNode[], open: OpenGate)
 
 /**
  * A node may refuse to answer about a sign-in that it doesn't know, and some do so with the status
- * 500. If it refuses the sign-in itself, or has really failed, it hardly takes a new share either,
- * so nothing is overwritten.
+ * 500. If it refuses the sign-in itself, or has really failed, it probably takes no new share
+ * either, so nothing is overwritten.
  */
 function nothingIfRefused(error: unknown): undefined {
   const { status = 0 } = Object(error) as { status?: number };

@@ -1,5 +1,6 @@
 import type { Did } from '@/lib/did';
 import { hasCode } from '@/lib/errors';
+import { nowMonotonic } from '@/lib/monotonic-clock';
 import { pause } from '@/lib/wait';
 import { paymentError } from '@/services/http/payment-trace';
 import type * as Store from '@/services/store/account-calls';
@@ -31,13 +32,13 @@ export async function registerDIDIdempotent(
 ): Promise<void> {
   const trace = traceOf(flow);
   const registerOncePaid = async (
-    endsAt = Date.now() + CONFIRMED_WITHIN_MS,
+    endsAt = nowMonotonic() + CONFIRMED_WITHIN_MS,
   ): ReturnType<typeof storeRegisterDID> => {
     try {
       return await storeRegisterDID(did, body, flow);
     } catch (error) {
-      if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || Date.now() >= endsAt) throw error;
-      trace('register.unconfirmed', { did, leftMs: endsAt - Date.now() });
+      if (!hasCode(error, 'ERR_PAYMENT_NOT_CONFIRMED') || nowMonotonic() >= endsAt) throw error;
+      trace('register.unconfirmed', { did, leftMs: endsAt - nowMonotonic() });
       await pause(ASK_AGAIN_MS);
       // The user may have begun anew meanwhile. The fee must then be left for that attempt, because
       // its backup has replaced the one of this identity.
