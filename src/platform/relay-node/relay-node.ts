@@ -316,9 +316,9 @@ export class RelayNode implements WakuNativeModule {
 
   /**
    * Connects to a relay at one of its addresses. The library tries addresses with the same peer id
-   * one after another, so that one that is useless here would hold up the others. That's why it gets
-   * the address without the id, which is checked here. `force` asks for a new connection: one that is
-   * in use must stay, even if the same place is also listed with an outdated id.
+   * one after another, so that one that is useless here would hold up the others. That's why it
+   * gets the address without the id, which is checked here. `force` asks for a new connection: one
+   * that is in use must stay, even if the same place is also listed with an outdated id.
    */
   async #reach(address: string, signal: AbortSignal): Promise<void> {
     const [place = '', id = ''] = address.split('/p2p/');
@@ -393,8 +393,8 @@ export class RelayNode implements WakuNativeModule {
       this.#open(relayPeerId, [PROTOCOLS.filterSubscribe], signal);
     return this.#ask(open, timeoutMs, async (ask) => {
       const reply = Reply.decode(await ask(FilterRequest.encode(request)));
-      // A relay that is asked too often doesn't say whether it holds the subscriptions. They end with
-      // the connection, and its loss is reported anyway.
+      // A relay that is asked too often doesn't say whether it holds the subscriptions. They end
+      // with the connection, and its loss is reported anyway.
       if (action === 'ping' && reply.statusCode === TOO_MANY_REQUESTS) return;
       granted(reply);
     });

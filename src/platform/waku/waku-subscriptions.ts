@@ -41,8 +41,8 @@ const PATIENT_MS = 10_000;
 const FAILOVER = 'relay-failover';
 
 /**
- * Matches the reason if a relay has refused a request, but not for sending too many. It may accept one
- * with fewer topics.
+ * Matches the reason if a relay has refused a request, but not for sending too many. It may accept
+ * one with fewer topics.
  */
 const MAY_BE_TOO_LARGE = /^relay refused \((?!429)/;
 

@@ -25,8 +25,8 @@ export const isAwaitingGroupKey = (reason: string): boolean =>
 
 /**
  * Whether a message wasn't even tried, because the relay service was still starting, or because the
- * relay refuses everything and another text is being tried. Such a failure doesn't use up one of the
- * limited attempts to send.
+ * relay refuses everything and another text is being tried. Such a failure doesn't use up one of
+ * the limited attempts to send.
  */
 export const isTooEarly = (reason: string): boolean =>
   /^ERR_(?:SEND_HANDLER_MISSING|RELAY_REFUSES)\b/.test(reason);

@@ -9,8 +9,8 @@ import { createRelayPresence } from './relay-presence';
 const { sendHeartbeat } = createRelayPresence({
   getRelayRestUrls,
   serverTimeNow,
-  // With a signal, a relay that gets too many requests fails at once. Without it, that relay would be
-  // asked again for seconds, though the next one may have time.
+  // With a signal, a relay that gets too many requests fails at once. Without it, that relay would
+  // be asked again for seconds, though the next one may have time.
   postProto: (relay, path, body) =>
     postProto(relay, path, body, undefined, new AbortController().signal),
 });

@@ -20,8 +20,8 @@ import { confirmedConversationRowId } from './send-confirmation';
 import type { createWaitingTexts } from './waiting-texts';
 
 /**
- * After the relay has refused so many texts to a person in a row, those that failed are tried one at
- * a time.
+ * After the relay has refused so many texts to a person in a row, those that failed are tried one
+ * at a time.
  */
 const MANY_REFUSALS = 100;
 

@@ -57,8 +57,8 @@ test('after a removal, whoever leaves a private group silences nobody, but the n
     '@/services/groups/keys/past-removals'
   );
 
-  // Dan's phone notes that Ben never had the new key when that key comes, or later when it shows the
-  // group.
+  // Dan's phone notes that Ben never had the new key when that key comes, or later when it shows
+  // the group.
   for (const isNoted of [true, false]) {
     const { groupId } = await ann.privacyGroups.createPrivacyGroup(ann.did, 'Masks');
     for (const { did, flows, keysOf, privacyGroups } of [ben, cat, dan]) {

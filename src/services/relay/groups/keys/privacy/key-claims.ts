@@ -105,8 +105,8 @@ export function createKeyClaims(ports: KeyClaimsPorts) {
     )?.keyEpoch;
 
   /**
-   * Notes who was removed before the newest key was made, as soon as the store has confirmed that the
-   * group has no newer one. Never fails.
+   * Notes who was removed before the newest key was made, as soon as the store has confirmed that
+   * the group has no newer one. Never fails.
    */
   async function noteRemovals(
     { did, groupId, identity }: PrivacyMember,
