@@ -122,7 +122,7 @@ test.each([
   gateway.putPushToken.mockRejectedValueOnce(error);
   expect(await registry.unregisterPushToken(ANN)).toMatchObject({ ok: false, retryable });
   expect(await registry.hasPendingRegistration()).toBe(retryable);
-  const ver = NOW / 1000 + Number(retryable);
+  const ver = NOW / 1000 + 1;
   expect(await registry.unregisterPushToken(ANN)).toMatchObject({ ok: true, ver });
   expect(entries).toEqual([expect.objectContaining({ encToken: new Uint8Array(), ver })]);
   expect([stored.get(STATE), stored.get(PENDING)]).toEqual([null, []]);

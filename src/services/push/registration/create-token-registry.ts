@@ -156,12 +156,12 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     const { deviceId = session.deviceId, platform = '', channel = '' } = held ?? {};
     const ver = nextVer(held, now());
     const entry = { deviceId, encToken: NOTHING, platform, channel, callPush: true, ver };
+    // The store may delete the token although its answer gets lost. If the identity stays or
+    // returns, it must register anew.
+    if (held) await ports.kvSet(stateKey(did), { ...held, token: '', ver });
     await gateway.putPushToken(session, entry).catch(async (error) => {
       const text = `删除推送登记失败:${messageOf(error)}`;
       if (!isTransient(error)) throw giveUp(text);
-      // The store may have deleted the token although the request failed. If the identity signs in
-      // again, it must register anew.
-      if (held) await ports.kvSet(stateKey(did), { ...held, token: '', ver });
       await ports.kvSet(PENDING_KEY, [...(await pendingWithout(did)), did]);
       throw tryLater(text);
     });
