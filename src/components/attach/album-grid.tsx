@@ -137,9 +137,9 @@ const AssetCell = memo(({ asset, index, full, side, onToggle }: AssetProps) => {
           {isPicked && <IconPickCheck12 color={C.white} />}
         </View>
       )}
-      {isVideo && (
+      {isVideo && asset.duration > 0 && (
         <AppText raw style={styles.duration}>
-          {clipTime(Math.max(0, Math.round(asset.duration || 0)))}
+          {clipTime(Math.round(asset.duration))}
         </AppText>
       )}
     </Pressable>

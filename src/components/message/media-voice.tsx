@@ -82,7 +82,7 @@ export function MediaVoice({ id, frame, localUri, mine, failed, ...props }: Prop
         />
         <View style={styles.line}>
           {failed || hasFailed ? (
-            <AppText numberOfLines={1} style={[styles.text, styles.failed]}>
+            <AppText style={[styles.text, styles.failed]}>
               {failed ? '发送失败 · 重试' : '加载失败 · 重试'}
             </AppText>
           ) : (

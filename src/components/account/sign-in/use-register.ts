@@ -90,8 +90,9 @@ export function useRegister(autostart?: string) {
     fetchPasswordHint({ kind: 'oidc', material, jwt, oidcKind, iss });
 
   async function signIn(kind: OidcKind): Promise<void> {
-    if (kind === 'apple' && !APPLE_WEB_LOGIN_ENABLED) showToast(t('Apple 登录仅 iPhone 可用'));
-    else await account.signIn(kind);
+    if (kind === 'apple' && !APPLE_WEB_LOGIN_ENABLED) {
+      showToast(t('Apple 登录仅 iPhone 可用'), { kind: 'err' });
+    } else await account.signIn(kind);
   }
 
   const start = useEffectEvent(signIn);

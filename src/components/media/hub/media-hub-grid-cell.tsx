@@ -17,6 +17,7 @@ interface Props {
 /** A picture or video as a square tile. */
 export function GridCell({ entry, onPress }: Props) {
   const { item, msgId, index } = entry;
+  const { durationMs = 0 } = item;
   const t = useT();
   const isVideo = item.mime.startsWith('video/');
   return (
@@ -34,9 +35,9 @@ export function GridCell({ entry, onPress }: Props) {
       ) : (
         <Picture entry={entry} />
       )}
-      {item.durationMs !== undefined && (
+      {durationMs > 0 && (
         <AppText raw style={styles.duration}>
-          {clipTime(Math.max(0, Math.round(item.durationMs / 1000)))}
+          {clipTime(Math.round(durationMs / 1000))}
         </AppText>
       )}
     </Pressable>
