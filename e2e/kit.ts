@@ -12,7 +12,7 @@ import { createPhone, keepLog, type Phone } from './browser-phone.ts';
 import { type HeadlessPhone, startPhone } from './headless/start-phone.ts';
 import { MEDIA_ARGS } from './media-rooms/serve-page.ts';
 
-const BUILD = 'dist';
+const BUILD = '.localnet/app';
 const FAILURES = 'e2e/failures';
 const PHONE = { width: 402, height: 874 };
 

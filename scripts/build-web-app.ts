@@ -9,7 +9,8 @@ export const EXPO = join(ROOT, 'node_modules/expo/bin/cli');
 /** Keeps the bundler from looking for newer versions and from sending usage data. */
 export const QUIET = { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' };
 
-const FOLDER = join(ROOT, 'dist');
+/** Not `dist`, because that is for a deployment, and this build lacks its settings. */
+const FOLDER = join(ROOT, '.localnet/app');
 const SOURCES = [
   'src',
   'public',
@@ -33,7 +34,8 @@ export async function buildWebApp(): Promise<string> {
   console.log('Building the app, which takes a minute at most …');
   const begun = new Date();
   rmSync(MARK, { force: true });
-  await promisify(execFile)(process.execPath, [EXPO, 'export', '--platform', 'web'], {
+  const command = [EXPO, 'export', '--platform', 'web', '--output-dir', FOLDER];
+  await promisify(execFile)(process.execPath, command, {
     cwd: ROOT,
     env: { ...process.env, ...QUIET },
     maxBuffer: Infinity,

@@ -13,9 +13,10 @@ const SETTINGS = {
     name: word('Kelbo'),
     description: text('Private chats'),
     url: address('https://app.example'),
-    icons: list(address('https://app.example/icon.png')),
+    icons: list(address('https://app.example/apple-touch-icon.png')),
     redirect: record({ native: word('quendaapp://') }),
   }),
+  /** If this is empty, nobody can sign in with a wallet, though the buttons for it stay. */
   REOWN_PROJECT_ID: text('0123456789abcdef0123456789abcdef'),
 
   PROVER_BASE_URL: address('https://prover.example'),
@@ -32,6 +33,10 @@ const SETTINGS = {
     record({ baseUrl: address('https://threshold1.example'), shareIndex: whole(1) }),
   ),
   THRESHOLD_META: record({ k: whole(2), n: whole(3), version: optional(word('v2')) }),
+  /**
+   * A DNS name whose SRV records list the threshold nodes. If this is empty or can't be looked up,
+   * the app takes `THRESHOLD_NODES`.
+   */
   THRESHOLD_SRV_NAME: text('_threshold._tcp.example'),
 
   WAKU_CLUSTER_ID: whole(1),
@@ -44,14 +49,18 @@ const SETTINGS = {
       wakuMultiaddrs: list(word('/dns4/relay1.example/tcp/443/wss/p2p/16Uiu2HAm…')),
       region: text('eu'),
     }),
+    // The addresses of relays begin with a slash. URLs never connect.
+    ({ wakuMultiaddrs }) => wakuMultiaddrs.some((each) => each.startsWith('/')),
   ),
   SFU_STATIC_CANDIDATES: list(
     record({
       peerId: word('12D3KooW…'),
       wsUrl: word('wss://sfu1.example'),
-      apiUrl: address('https://sfu1.example'),
+      apiUrl: address('https://sfu1.example/sfu/v1'),
       region: text('eu'),
     }),
+    // Media servers take calls only under this path.
+    ({ apiUrl }) => /^https?:\/\/[^/]+\/sfu\/v1\/?$/.test(apiUrl),
   ),
   GROUP_KEY_STEP: either(true),
   GROUP_REKEY_FALLBACK_MS: whole(30_000),
@@ -70,16 +79,17 @@ const SETTINGS = {
   }),
   GOOGLE_AUTHORIZE_URL: address('https://accounts.google.com/o/oauth2/v2/auth'),
   GOOGLE_TOKEN_URL: address('https://oauth2.googleapis.com/token'),
+  /** If this is null, the next setting has to be false. */
   APPLE_WEB_LOGIN: orNull(
     record({
       authorizeUrl: address('https://appleid.apple.com/auth/authorize'),
       servicesId: word('com.orvantel.quenda.services'),
-      redirectUri: address('https://app.example/apple'),
+      redirectUri: address('https://app.example/apple-form/browsers'),
     }),
   ),
   APPLE_WEB_LOGIN_ENABLED: either(true),
-  /** In browser builds this is an address of the app itself. */
-  APPLE_WEB_RETURN_URL: text('quendaapp://apple-callback'),
+  /** Phones need another address here, and in `redirectUri`: see README.md. */
+  APPLE_WEB_RETURN_URL: text('https://app.example/apple-callback'),
 
   /**
    * For development: one machine plays all the servers, its sign-in pages accept anyone, and a test
@@ -106,11 +116,29 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
         ],
   );
   const checked = settings as BuildSettings;
-  if (faults.length === 0 && checked.LOCAL_NETWORK) faults.push(...realThings(checked));
+  if (faults.length === 0) faults.push(...conflictsIn(checked));
   if (faults.length > 0) {
     throw new CodedError('ERR_BUILD_CONFIG', `The app is not configured:\n${faults.join('\n')}`);
   }
   return checked;
+}
+
+/** Finds settings that are right by themselves, but not together. */
+function* conflictsIn(settings: BuildSettings): Generator<string> {
+  const { THRESHOLD_NODES, THRESHOLD_META, THRESHOLD_SRV_NAME } = settings;
+  const { n } = THRESHOLD_META;
+  // Signing up sends each node one of the shares 1 to `n` of a key. Signing in on another device
+  // takes several different ones.
+  const shares = new Set(THRESHOLD_NODES.map(({ shareIndex }) => shareIndex));
+  const isUnknown = [...shares].some((share) => share < 1 || share > n);
+  const isRepeated = shares.size < THRESHOLD_NODES.length;
+  if (!THRESHOLD_SRV_NAME && (isUnknown || isRepeated)) {
+    yield `THRESHOLD_NODES is wrong: each node needs a shareIndex of its own, from 1 to ${n}`;
+  }
+  if (settings.APPLE_WEB_LOGIN_ENABLED && !settings.APPLE_WEB_LOGIN) {
+    yield 'APPLE_WEB_LOGIN_ENABLED must be false, as APPLE_WEB_LOGIN is null';
+  }
+  if (settings.LOCAL_NETWORK) yield* realThings(settings);
 }
 
 /** Recognises server addresses in the settings. The `wakuMultiaddrs` of relays begin with "/". */
@@ -184,8 +212,13 @@ function either(example: boolean) {
   return rule(example, (value) => typeof value === 'boolean');
 }
 
-function list<T>({ example, fits }: Rule<T>) {
-  return rule([example], (value) => Array.isArray(value) && value.every(fits));
+/** With `canWork`, a list that isn't empty needs a member for which it returns true. */
+function list<T>({ example, fits }: Rule<T>, canWork = (_member: T) => true) {
+  return rule(
+    [example],
+    (value) =>
+      Array.isArray(value) && value.every(fits) && (value.length === 0 || value.some(canWork)),
+  );
 }
 
 function orNull<T>({ example, fits }: Rule<T>) {

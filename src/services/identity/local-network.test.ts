@@ -281,9 +281,22 @@ test('a token that expires before the proof makes no identity', async () => {
   expect(await phone.devices.loadDeviceSession()).toBeNull();
 });
 
-test('no identity is made that too few nodes could bring back', async () => {
-  const THRESHOLD_NODES = network.config.THRESHOLD_NODES.slice(0, 1);
-  const phone = await startPhone({ ...network.config, THRESHOLD_NODES });
+test.each([
+  { nodes: 'one node', count: 1 },
+  { nodes: 'three nodes with the same share', count: 3 },
+])('no identity is made that $nodes could not bring back', async ({ count }) => {
+  const THRESHOLD_NODES = network.config.THRESHOLD_NODES.slice(0, count).map((node) => ({
+    ...node,
+    shareIndex: 1,
+  }));
+  const THRESHOLD_SRV_NAME = '_threshold._tcp.example';
+  const settings = { THRESHOLD_NODES, THRESHOLD_SRV_NAME, LOCAL_NETWORK: false };
+  const phone = await startPhone({ ...network.config, ...settings });
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (url.startsWith('https:')) throw new Error('the DNS servers are out of reach');
+    return fetch(url, init);
+  });
   const before = onServers();
   const refused = phone.identity.registerWithZkProof(...(await phone.signIn('few@example.org')));
   await expect(refused).rejects.toThrow('未配置门限网络，无法完成可恢复注册');

@@ -47,9 +47,9 @@ export async function makeRecoverable(
 
   phase('threshold-discovery');
   const nodes = await resolveThresholdNodes();
-  // Restoring the key needs `k` shares, and each node stores one. With fewer nodes, the key could
-  // be stored but never restored.
-  if (nodes.length < k) {
+  // Restoring the key needs `k` different shares, and each node stores one. With fewer, the key
+  // could be stored but never restored.
+  if (new Set(nodes.map(({ shareIndex }) => shareIndex)).size < k) {
     const text = `未配置门限网络${flow ? '或缺钱包签名' : ''}，无法完成可恢复注册`;
     throw new CodedError('ERR_TOO_FEW_NODES', text);
   }
