@@ -49,8 +49,6 @@ const SETTINGS = {
       wakuMultiaddrs: list(word('/dns4/relay1.example/tcp/443/wss/p2p/16Uiu2HAm…')),
       region: text('eu'),
     }),
-    // The addresses of relays begin with a slash. URLs never connect.
-    ({ wakuMultiaddrs }) => wakuMultiaddrs.some((each) => each.startsWith('/')),
   ),
   SFU_STATIC_CANDIDATES: list(
     record({
@@ -59,8 +57,6 @@ const SETTINGS = {
       apiUrl: address('https://sfu1.example/sfu/v1'),
       region: text('eu'),
     }),
-    // Media servers take calls only under this path.
-    ({ apiUrl }) => /^https?:\/\/[^/]+\/sfu\/v1\/?$/.test(apiUrl),
   ),
   GROUP_KEY_STEP: either(true),
   GROUP_REKEY_FALLBACK_MS: whole(30_000),
@@ -116,30 +112,43 @@ export function checkSettings(settings: Partial<BuildSettings>): BuildSettings {
         ],
   );
   const checked = settings as BuildSettings;
-  if (faults.length === 0) faults.push(...conflictsIn(checked));
+  if (faults.length === 0) faults.push(...deadEndsIn(checked));
   if (faults.length > 0) {
     throw new CodedError('ERR_BUILD_CONFIG', `The app is not configured:\n${faults.join('\n')}`);
   }
   return checked;
 }
 
-/** Finds settings that are right by themselves, but not together. */
-function* conflictsIn(settings: BuildSettings): Generator<string> {
-  const { THRESHOLD_NODES, THRESHOLD_META, THRESHOLD_SRV_NAME } = settings;
-  const { n } = THRESHOLD_META;
+/** Finds settings that have the right form, but with which the app or a part of it can't work. */
+function* deadEndsIn(settings: BuildSettings): Generator<string> {
+  const relays = settings.RELAYS.flatMap(({ wakuMultiaddrs }) => wakuMultiaddrs);
+  if (isWithout(/^\//, relays)) {
+    yield 'RELAYS is wrong: wakuMultiaddrs needs addresses such as /dns4/…/tcp/443/wss/p2p/…';
+  }
+  const mediaServers = settings.SFU_STATIC_CANDIDATES.map(({ apiUrl }) => apiUrl);
+  if (isWithout(/^https?:\/\/[^/]+\/sfu\/v1\/?$/, mediaServers)) {
+    yield 'SFU_STATIC_CANDIDATES is wrong: apiUrl needs the path /sfu/v1';
+  }
+
+  const { n } = settings.THRESHOLD_META;
   // Signing up sends each node one of the shares 1 to `n` of a key. Signing in on another device
   // takes several different ones.
-  const shares = new Set(THRESHOLD_NODES.map(({ shareIndex }) => shareIndex));
-  const isUnknown = [...shares].some((share) => share < 1 || share > n);
-  const isRepeated = shares.size < THRESHOLD_NODES.length;
-  if (!THRESHOLD_SRV_NAME && (isUnknown || isRepeated)) {
+  const shares = settings.THRESHOLD_NODES.map(({ shareIndex }) => shareIndex);
+  const isUnknown = shares.some((share) => share < 1 || share > n);
+  const isRepeated = new Set(shares).size < shares.length;
+  if (!settings.THRESHOLD_SRV_NAME && (isUnknown || isRepeated)) {
     yield `THRESHOLD_NODES is wrong: each node needs a shareIndex of its own, from 1 to ${n}`;
   }
+
   if (settings.APPLE_WEB_LOGIN_ENABLED && !settings.APPLE_WEB_LOGIN) {
     yield 'APPLE_WEB_LOGIN_ENABLED must be false, as APPLE_WEB_LOGIN is null';
   }
   if (settings.LOCAL_NETWORK) yield* realThings(settings);
 }
+
+/** Whether none of the addresses has the form that works. One is enough for the app. */
+const isWithout = (form: RegExp, addresses: readonly string[]): boolean =>
+  addresses.length > 0 && !addresses.some((address) => form.test(address));
 
 /** Recognises server addresses in the settings. The `wakuMultiaddrs` of relays begin with "/". */
 const SERVER = /^(\/|(https?|wss?):)/i;
@@ -212,13 +221,8 @@ function either(example: boolean) {
   return rule(example, (value) => typeof value === 'boolean');
 }
 
-/** With `canWork`, a list that isn't empty needs a member for which it returns true. */
-function list<T>({ example, fits }: Rule<T>, canWork = (_member: T) => true) {
-  return rule(
-    [example],
-    (value) =>
-      Array.isArray(value) && value.every(fits) && (value.length === 0 || value.some(canWork)),
-  );
+function list<T>({ example, fits }: Rule<T>) {
+  return rule([example], (value) => Array.isArray(value) && value.every(fits));
 }
 
 function orNull<T>({ example, fits }: Rule<T>) {
