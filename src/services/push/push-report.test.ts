@@ -39,6 +39,7 @@ test('a report holds what was registered, and the log without its traces', () =>
         previewLevel: 'hidden',
         isPending: true,
       },
+      { didShort: '44556677', state: { ver: 3 }, previewLevel: 'hidden', isPending: false },
     ],
     privateGroups: [{ groupShort: 'aabbccdd', tagShort: '01020304', bind: null }],
     ledgerSize: 3,
@@ -59,6 +60,7 @@ test('a report holds what was registered, and the log without its traces', () =>
     '  推送通道   fcm  可用=true\n  设备 token abcdef…uvwxyz',
     '  00112233…  登记=是  keyId=7  ver=2\n      上次成功 2026-12-27 03:04:05   公钥到期 —',
     '      预览档=hidden   ⚠️ 在待重试队列（上次登记失败）',
+    '  44556677…  登记=否  keyId=—  ver=3',
     '  群 aabbccdd…  dev_tag=01020304…  绑定=否  ver=—\n      有效期至 —',
   ]) {
     expect(text).toContain(part);

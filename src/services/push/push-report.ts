@@ -78,7 +78,7 @@ function accountLines({
 }: PushReport['accounts'][number]) {
   const { keyId = '—', ver = '—', at, notAfter } = state ?? {};
   return [
-    `  ${didShort}…  登记=${yesNo(state)}  keyId=${keyId}  ver=${ver}`,
+    `  ${didShort}…  登记=${yesNo(at)}  keyId=${keyId}  ver=${ver}`,
     `      上次成功 ${timeText(at)}   公钥到期 ${timeText(notAfter)}`,
     `      预览档=${previewLevel}${isPending ? '   ⚠️ 在待重试队列（上次登记失败）' : ''}`,
   ];

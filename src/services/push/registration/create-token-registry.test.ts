@@ -125,7 +125,21 @@ test.each([
   const ver = NOW / 1000 + 1;
   expect(await registry.unregisterPushToken(ANN)).toMatchObject({ ok: true, ver });
   expect(entries).toEqual([expect.objectContaining({ encToken: new Uint8Array(), ver })]);
-  expect([stored.get(STATE), stored.get(PENDING)]).toEqual([null, []]);
+  expect(stored.get(PENDING)).toEqual([]);
+});
+
+test.each([
+  { name: 'was registered', state: { ...HELD, voipToken: 'calls' } },
+  { name: 'never was registered', state: null },
+])('who $name and left with a clock ahead returns with a newer version', async ({ state }) => {
+  const { clock, entries, registry } = setUp(state);
+  clock.now += DAY;
+  await registry.unregisterPushToken(ANN);
+  expect(await registry.registeredWithVoip(ANN)).toBe(false);
+  clock.now -= DAY;
+  await registry.registerAllAccounts();
+  const ver = (NOW + DAY) / 1000;
+  expect(entries).toMatchObject([{ ver }, { encToken: { length: 89 }, ver: ver + 1 }]);
 });
 
 test('an identity that could not leave registers again, as the store may have forgotten it', async () => {

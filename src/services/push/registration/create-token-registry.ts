@@ -29,8 +29,8 @@ export interface PushToken {
 }
 
 /**
- * The registration that the store has last accepted for an identity. Stored as JSON; null after it
- * was deleted.
+ * The registration that the store has last accepted for an identity. Stored as JSON. After it was
+ * deleted, only `ver` is left, because some stores still refuse versions that aren't newer.
  */
 export interface PushTokenState {
   token: string;
@@ -79,8 +79,8 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
 
   const isCurrent = (did: Did): boolean => bodyOf(ports.currentIdentity() ?? '') === bodyOf(did);
 
-  const readState = async (did: Did): Promise<PushTokenState | null> =>
-    ((await ports.kvGet(stateKey(did))) as PushTokenState | null | undefined) ?? null;
+  const readState = async (did: Did): Promise<StoredState | null> =>
+    ((await ports.kvGet(stateKey(did))) as StoredState | null | undefined) ?? null;
 
   const readPending = async (): Promise<Did[]> => receivedDids(await ports.kvGet(PENDING_KEY));
 
@@ -167,7 +167,7 @@ export function createTokenRegistry(ports: TokenRegistryPorts) {
     });
 
     await ports.kvSet(PENDING_KEY, await pendingWithout(did));
-    await ports.kvSet(stateKey(did), null);
+    await ports.kvSet(stateKey(did), { ver });
     console.log(`[push] token 登记已注销 did=${shortOf(did)}… ver=${ver}`);
     registrations.tell();
     return { skipped: false, ver };
@@ -233,16 +233,19 @@ function isTransient(error: unknown): boolean {
 export const nextVer = (held: { ver: number } | null | undefined, at: number): number =>
   Math.max((held?.ver ?? 0) + 1, Math.floor(at / 1000));
 
+type StoredState = Partial<PushTokenState> & { ver: number };
+
 type Registered = Omit<PushTokenState, 'ver' | 'notAfter' | 'at'>;
 
-function isOutdated(held: PushTokenState, next: Registered, now: number): boolean {
+function isOutdated(held: StoredState, next: Registered, now: number): boolean {
+  const { notAfter = 0, at = 0 } = held;
   const isOther = (
     ['token', 'voipToken', 'deviceId', 'platform', 'channel', 'pushKey'] as const
   ).some((name) => (held[name] ?? '') !== (next[name] ?? ''));
   return (
     isOther ||
     held.keyId !== next.keyId ||
-    (held.notAfter > 0 && held.notAfter - now < DAY_MS) ||
-    (held.at > 0 && now - held.at >= RENEW_AFTER_MS)
+    (notAfter > 0 && notAfter - now < DAY_MS) ||
+    (at > 0 && now - at >= RENEW_AFTER_MS)
   );
 }
