@@ -190,7 +190,8 @@ function asSystemError(uri: string, error: unknown): unknown {
   return name === 'NotReadableError' || name === 'NotFoundError' ? missing(uri) : error;
 }
 
-function contentOf(uri: string): Blob {
+/** The file's content. Once a new file is stored, this is another object, which needs no memory. */
+export function contentOf(uri: string): Blob {
   const content = tree.get(pathOf(uri))?.content;
   if (!content) throw missing(uri);
   return content;

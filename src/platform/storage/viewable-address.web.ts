@@ -1,8 +1,14 @@
-import { fileBlob, fileSystem } from './file-system.web';
+import { contentOf, fileBlob, fileSystem } from './file-system.web';
 import type * as Phones from './viewable-address';
 
 const MOST_KEPT = 200;
-const kept = new Map<string, { address: string; modifiedAt: number }>();
+/**
+ * Fewer are kept of pictures that were drawn before they were stored. Such an address keeps all of
+ * their bytes in memory, and the next one doesn't.
+ */
+const MOST_IN_MEMORY = 20;
+
+const kept = new Map<string, { address: string; modifiedAt: number; content: Blob }>();
 
 /**
  * Returns the address under which the page can show a picture's file. Up to 200 are kept, because
@@ -23,14 +29,24 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
   for (const other of [...kept.keys()]) if (!fileSystem.info(other)) forget(other);
   const address = URL.createObjectURL(fileBlob(uri));
   if (known) forget(uri);
-  kept.set(uri, { address, modifiedAt: file.modifiedAt });
-  const [oldest] = kept.keys();
-  if (oldest && kept.size > MOST_KEPT) forget(oldest);
+  kept.set(uri, { address, modifiedAt: file.modifiedAt, content: contentOf(uri) });
+  forgetOldest();
   return address;
 };
 
 export function forgetAddresses(folder: string): void {
   for (const uri of [...kept.keys()]) if (uri.startsWith(folder)) forget(uri);
+}
+
+function forgetOldest(): void {
+  // What is on the page keeps its address, because the browser may load it only when the user
+  // scrolls to it, and again when the user comes back to its screen.
+  const onPage = new Set(Array.from(document.images, ({ src }) => src));
+  const newestFirst = [...kept].reverse();
+  newestFirst.forEach(([uri, { address, content }], index) => {
+    const most = content === contentOf(uri) ? MOST_KEPT : MOST_IN_MEMORY;
+    if (index >= most && !onPage.has(address)) forget(uri);
+  });
 }
 
 function forget(uri: string): void {
