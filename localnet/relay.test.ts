@@ -193,10 +193,10 @@ it('finds out that a connection is dead, which nothing says after a change of th
   network.close();
 });
 
-it('a relay that is asked too often has not lost the subscriptions', async () => {
+it.each([429, 503])('a relay that says %s has not lost the subscriptions', async (statusCode) => {
   const ann = await client(await relay());
   await ann.subscribe();
-  const refusal = { requestId: '1', statusCode: 429, statusDesc: 'too many requests' };
+  const refusal = { requestId: '1', statusCode, statusDesc: 'too many requests' };
   vi.spyOn(Reply, 'decode').mockReturnValueOnce(refusal);
   expect(await ann.node.checkNow(WAIT_MS)).toBe('{}');
 });

@@ -113,7 +113,8 @@ const FIRST_CHECK_MS = 500;
 
 const LIGHT_PUSH = [PROTOCOLS.lightPush, PROTOCOLS.lightPushLegacy];
 
-const TOO_MANY_REQUESTS = 429;
+/** Relays differ in the code with which they refuse a request because they get too many. */
+const TOO_MANY_REQUESTS = [429, 503];
 
 /** Each request has its own stream, so all of them can have the same id. */
 const requestId = '1';
@@ -395,7 +396,7 @@ export class RelayNode implements WakuNativeModule {
       const reply = Reply.decode(await ask(FilterRequest.encode(request)));
       // A relay that is asked too often doesn't say whether it holds the subscriptions. They end
       // with the connection, and its loss is reported anyway.
-      if (action === 'ping' && reply.statusCode === TOO_MANY_REQUESTS) return;
+      if (action === 'ping' && TOO_MANY_REQUESTS.includes(reply.statusCode)) return;
       granted(reply);
     });
   }

@@ -8,7 +8,11 @@ import { createWakuSubscriptions } from './waku-subscriptions';
 const TOPICS = ['inbox', 'group 1', 'group 2', 'group 3'];
 
 /** Returns subscriptions that the relay has accepted for all topics. */
-async function setUp({ mostAtOnce = TOPICS.length } = {}) {
+async function setUp({
+  mostAtOnce = TOPICS.length,
+  failure = 'relay did not answer',
+  addresses = ['/p2p/relay'],
+} = {}) {
   vi.spyOn(console, 'log').mockReturnValue();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const held = new Set<string>();
@@ -17,7 +21,7 @@ async function setUp({ mostAtOnce = TOPICS.length } = {}) {
     connect: async () => '{}',
     filterSubscribe: vi.fn(async (json: string) => {
       line.failing -= 1;
-      if (line.failing >= 0) return '{"error":"relay did not answer"}';
+      if (line.failing >= 0) return JSON.stringify({ error: failure });
       const { contentTopics } = JSON.parse(json);
       if (contentTopics.length > mostAtOnce) return '{"error":"relay refused (503): too many"}';
       for (const topic of contentTopics) held.add(topic);
@@ -29,7 +33,7 @@ async function setUp({ mostAtOnce = TOPICS.length } = {}) {
   const link = { node: node as unknown as WakuNativeModule, signal: life.signal };
   const log = { logCall() {}, logNoise() {} };
   const relays = createWakuRelays(link, { ...log, relaySelector: { reportFailure() {} } });
-  await relays.dialAll(['/p2p/relay'], '');
+  await relays.dialAll(addresses, '');
   const subscriptions = createWakuSubscriptions(link, {
     ...log,
     ...{ pubsubTopic: '', relays, health: createFilterHealth(log) },
@@ -45,7 +49,10 @@ async function setUp({ mostAtOnce = TOPICS.length } = {}) {
  * Simulates a connection that breaks at once. The given number of attempts to subscribe fail before
  * it works again. Pauses only end when the test lets time pass.
  */
-async function breakLine({ requests, ...options }: { requests: number; mostAtOnce?: number }) {
+async function breakLine({
+  requests,
+  ...options
+}: { requests: number } & Parameters<typeof setUp>[0]) {
   const { subscriptions, held, line, node, isAllHeld } = await setUp(options);
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -66,11 +73,15 @@ test('a relay that takes one topic at once gets them one by one', async () => {
   expect(held.size).toBe(TOPICS.length);
 });
 
-test.each([2, 6])('a line that fails %s times brings every topic back', async (requests) => {
-  const { held, node } = await breakLine({ requests });
+test.each([
+  { requests: 2 },
+  { requests: 6 },
+  { requests: 3, failure: 'relay refused (503): too many requests' },
+])('a line that fails $requests times brings every topic back', async (fault) => {
+  const { held, node } = await breakLine(fault);
   await vi.advanceTimersByTimeAsync(20_000);
   expect([...held]).toEqual(TOPICS);
-  expect(node.filterSubscribe).toHaveBeenCalledTimes(requests + 1);
+  expect(node.filterSubscribe).toHaveBeenCalledTimes(fault.requests + 1);
 });
 
 test('a topic that is left and wanted again at once stays', async () => {
@@ -80,6 +91,19 @@ test('a topic that is left and wanted again at once stays', async () => {
   subscriptions.subscribe('inbox', () => {});
   await pause(0);
   expect(node.filterUnsubscribe).not.toHaveBeenCalled();
+});
+
+test('a topic that the former relay accepts too late is asked for at the next one', async () => {
+  const addresses = ['/p2p/relay', '/p2p/next'];
+  const { subscriptions, held, line, node, isAllHeld } = await setUp({ addresses });
+  held.clear();
+  node.filterSubscribe.mockImplementationOnce(async () => {
+    subscriptions.failOver('relay', 'publish');
+    line.failing = 1;
+    return '{"result":{"subscriptions":[{}]}}';
+  });
+  subscriptions.subscribe('inbox', () => {});
+  await isAllHeld();
 });
 
 test('what was lost comes back as soon as somebody knows that the line does', async () => {

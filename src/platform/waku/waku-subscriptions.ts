@@ -41,8 +41,8 @@ const PATIENT_MS = 10_000;
 const FAILOVER = 'relay-failover';
 
 /**
- * Matches the reason if a relay has refused a request, but not for sending too many. It may accept
- * one with fewer topics.
+ * Matches the reason if a relay has refused a request, but not with the code for too many requests.
+ * It may accept one with fewer topics.
  */
 const MAY_BE_TOO_LARGE = /^relay refused \((?!429)/;
 
@@ -101,11 +101,11 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
     recovery.confirmed();
   }
 
-  /** Tries the topics again that a relay has refused, after all that wait in the queue now. */
+  /** Tries topics again that the relay hasn't accepted, after all that wait in the queue now. */
   function subscribeUnconfirmed(): void {
     void inTurn(async () => {
       for (const topic of handlers.topics()) {
-        if (!confirmed.has(topic) && !inLine.has(topic)) subscribeInTurn(topic);
+        if (confirmed.get(topic) !== relays.current && !inLine.has(topic)) subscribeInTurn(topic);
       }
     });
   }
@@ -129,7 +129,14 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
 
       const relay = relays.current;
       const refusal = await filter.subscribe(wanted, relay);
-      if (refusal && MAY_BE_TOO_LARGE.test(refusal.reason) && wanted.length > 1) {
+      if (
+        refusal &&
+        MAY_BE_TOO_LARGE.test(refusal.reason) &&
+        wanted.length > 1 &&
+        // Some relays also say 503 if they get too many requests. Then they refuse a single topic,
+        // too. Each attempt asks for another one, as the relay may refuse the first for good.
+        !(await filter.subscribe(wanted.slice(attempt - 1, attempt), relay))
+      ) {
         // The relay takes fewer topics at once, or refuses one of them, but would take the others.
         atOnce = Math.ceil(wanted.length / 2);
         for (const topic of wanted) subscribeInTurn(topic);
