@@ -82,6 +82,10 @@ export function createPhone(name: string, page: Page) {
     /** Waits until a message has this mark, for example "已送达". */
     seeMark: (mark: string) => page.getByRole('img', { name: mark }).filter(seen).last().waitFor(),
 
+    /**
+     * Waits until the page shows this text. If it goes by itself, like a notice, call this together
+     * with the press that brings it: on a busy machine, a press can take longer than the notice.
+     */
     see: (text: string | RegExp) => page.getByText(text).filter(seen).first().waitFor(),
 
     /**

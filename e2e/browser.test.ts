@@ -133,8 +133,7 @@ test('menus and editors close by the way back and from beside the page', async (
   await page.goto('/profile');
   await dora.press('昵称');
   await dora.write('昵称', 'Dora');
-  await page.keyboard.press('Enter');
-  await dora.see('昵称已保存');
+  await Promise.all([dora.see('昵称已保存'), page.keyboard.press('Enter')]);
   await page.keyboard.press('Enter');
   const editor = page.getByRole('main').getByRole('textbox', { name: '昵称' });
   await editor.waitFor();
@@ -146,8 +145,7 @@ test('menus and editors close by the way back and from beside the page', async (
     page.waitForEvent('filechooser'),
     dora.press('从相册中选择'),
   ]);
-  await dialog.setFiles('src/assets/images/favicon.png');
-  await dora.see('头像已更新');
+  await Promise.all([dora.see('头像已更新'), dialog.setFiles('src/assets/images/favicon.png')]);
 
   // After going back, the button that was pressed by keyboard has the focus again.
   await page.goto('/mine');

@@ -147,7 +147,7 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   await viewer.waitFor({ state: 'detached' });
 
   await button('语音').click();
-  await eve.see('0:01');
+  await eve.see(/0:0[1-9]/);
   await fay.phone.call(did, 'video');
   await button('拒接').click();
   await eve.press('发送语音');

@@ -100,8 +100,7 @@ test('an old message is found where it was said, passed on and deleted', async (
   const heard = async () => (await finn.phone.talk(did)).map(({ text }) => text);
   await expect.poll(heard).toEqual(['Where is the key?', 'It is under the mat']);
 
-  await dora.choose('It is under the mat', '删除');
-  await dora.see('已删除');
+  await Promise.all([dora.see('已删除'), dora.choose('It is under the mat', '删除')]);
   await search('mat');
   await dora.press('It is under the mat');
   await dora.see('Where is the key?');

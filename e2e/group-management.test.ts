@@ -58,8 +58,7 @@ test('an owner keeps order in a group from a new phone, and all hear of it', asy
   await phone.press('完成');
 
   await phone.press('更多');
-  await phone.press('解散群组');
-  await phone.see('群已解散');
+  await Promise.all([phone.see('群已解散'), phone.press('解散群组')]);
   await phone.see('还没有聊天');
   await expect.poll(() => groupsOf(ben), SLOW).toEqual([]);
 });

@@ -37,8 +37,7 @@ test('the owner chooses who may write, call and see when they are online', async
     await eve.press('返回');
   }
   await eve.press('隐藏已读回执');
-  await eve.page.getByRole('switch').click();
-  await eve.see('已隐藏已读回执');
+  await Promise.all([eve.see('已隐藏已读回执'), eve.page.getByRole('switch').click()]);
 
   await expect.poll(() => ben.phone.presence(did), SLOW).toMatchObject({ visible: false });
   const online = { visible: true, coarseSeen: 'online' };

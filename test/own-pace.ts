@@ -1,11 +1,11 @@
 /**
  * Slows down the page's timers on a busy machine. Otherwise, things that close by themselves would
  * be gone before a test has looked once. Each delay is split into slices, so it counts the turns that
- * the page really gets.
+ * the page really gets, but none while `isOnHold` is true.
  *
  * Playwright sends this function to the page as text, so it uses nothing from outside.
  */
-export function keepOwnPace() {
+export function keepOwnPace(isOnHold = () => false) {
   const SLICE_MS = 50;
   /**
    * Delays longer than this aren't slowed down. No test waits for them, and many slices would keep
@@ -26,8 +26,8 @@ export function keepOwnPace() {
     let left = delay;
     const slice = () => {
       const length = Math.min(left, SLICE_MS);
-      left -= length;
       return later(() => {
+        if (!isOnHold()) left -= length;
         if (left > 0) return running.set(handle, slice());
         running.delete(handle);
         run(...values);

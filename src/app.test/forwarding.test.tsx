@@ -51,13 +51,10 @@ test('chosen messages and a note reach every chosen chat in their order, once', 
   await screen.getByRole('checkbox', { name: 'Cleo' }).click();
   await expect.element(screen.getByText('2 已选')).toBeVisible();
   await screen.getByRole('textbox', { name: '添加说明' }).fill(' Look ');
-  // The check begins before the click, because on a busy machine the notice may be gone by the time
-  // the click is reported as done.
-  const notice = expect.element(screen.getByText('已转发给 2 个会话')).toBeVisible();
   // A second click must not forward anything again. Two separate clicks could be too slow to test
   // that, because the page may close after the first.
   await screen.getByRole('button', { name: '完成' }).dblClick();
-  await notice;
+  await expect.element(screen.getByText('已转发给 2 个会话')).toBeVisible();
   expect([ann, ben, cleo].map(textsTo)).toEqual([
     ['one', 'two', 'Look'],
     [],
@@ -103,9 +100,8 @@ test('the link into a private group reaches the other one, but no address', asyn
   await screen.getByRole('button', { name: '转发' }).click();
   await expect.poll(() => location.pathname).toBe('/group-invite-forward');
   expect(decodeURIComponent(location.href)).not.toContain('signature');
-  const notice = expect.element(screen.getByText('邀请已发送给 Hanna')).toBeVisible();
   await screen.getByRole('button', { name: 'Hanna' }).click();
-  await notice;
+  await expect.element(screen.getByText('邀请已发送给 Hanna')).toBeVisible();
   const card = { gid, ver: 3, name: 'Cabin', count: 0, link };
   expect(textsTo(people.ann)?.map(parseInviteCard)).toEqual([card]);
 });
