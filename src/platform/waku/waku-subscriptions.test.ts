@@ -84,6 +84,22 @@ test.each([
   expect(node.filterSubscribe).toHaveBeenCalledTimes(fault.requests + 1);
 });
 
+test('a relay that takes few topics at once, and one request a second, gets smaller ones', async () => {
+  const { held, node } = await breakLine({ requests: 0, mostAtOnce: 2 });
+  const answer = node.filterSubscribe.getMockImplementation() as typeof node.filterSubscribe;
+  let isBusy = false;
+  node.filterSubscribe.mockImplementation(async (json) => {
+    if (isBusy) return '{"error":"relay refused (429): too many requests"}';
+    isBusy = true;
+    setTimeout(() => {
+      isBusy = false;
+    }, 1000);
+    return answer(json);
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(held.size).toBe(TOPICS.length);
+});
+
 test('a topic that is left and wanted again at once stays', async () => {
   const { subscriptions, node, leaveFirst } = await setUp();
   subscriptions.subscribe('group 4', () => {});

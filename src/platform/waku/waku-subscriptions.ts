@@ -133,9 +133,10 @@ export function createWakuSubscriptions({ node, signal }: WakuLink, ports: WakuS
         refusal &&
         MAY_BE_TOO_LARGE.test(refusal.reason) &&
         wanted.length > 1 &&
-        // Some relays also say 503 if they get too many requests. Then they refuse a single topic,
-        // too. Each attempt asks for another one, as the relay may refuse the first for good.
-        !(await filter.subscribe(wanted.slice(attempt - 1, attempt), relay))
+        // Some relays also say 503 if they get too many requests. Then they refuse a single topic in
+        // the same words, and a pause may be enough. If it isn't, smaller requests are tried anyway.
+        (attempt > 1 ||
+          (await filter.subscribe(wanted.slice(-1), relay))?.reason !== refusal.reason)
       ) {
         // The relay takes fewer topics at once, or refuses one of them, but would take the others.
         atOnce = Math.ceil(wanted.length / 2);
