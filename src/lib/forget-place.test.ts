@@ -1,11 +1,21 @@
 import { crc32 } from 'node:zlib';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { forgetPlace } from './forget-place';
+
+/** Knows only UTF-8, like the one of phones. */
+class Utf8Decoder extends TextDecoder {
+  constructor(encoding = 'utf-8') {
+    if (encoding !== 'utf-8') throw new RangeError(encoding);
+    super();
+  }
+}
+vi.stubGlobal('TextDecoder', Utf8Decoder);
 
 /** A rotated photo that contains its location: a latitude of 48° 51′ 24″ north. */
 function photo(isLittle: boolean): Uint8Array {
   const notes = new DataView(new ArrayBuffer(92));
   notes.setUint16(0, isLittle ? 0x4949 : 0x4d4d);
+  notes.setUint16(2, 42, isLittle);
   notes.setUint32(4, 8, isLittle);
   const list = (
     start: number,
@@ -96,11 +106,14 @@ function webp(...parts: [kind: string, content: number[]][]): Uint8Array {
 const markup = bytesOf('http://ns.adobe.com/xap/1.0/\0', XMP);
 const text = bytesOf('XML:com.adobe.xmp\0\0\0\0\0', XMP);
 const jpeg = [0xff, 0xd8, 0xff, 0xe1, 0, markup.length + 2, ...markup, 0xff, 0xda, 0, 2, 48, 51];
+const heic = bytesOf(uint32(12), 'ftypheic', uint32(6), 'Exif\0\0', NOTES, XMP, [48, 51, 24]);
 
 test.each([
   ['a JPEG with a text', Uint8Array.from(jpeg)],
   ['a PNG', png(['IHDR', [1, 2]], ['eXIf', NOTES], ['iTXt', text], ['IDAT', [48, 51, 24]])],
   ['a WebP', webp(['VP8 ', [48, 51, 24]], ['EXIF', NOTES], ['XMP ', bytesOf(XMP)])],
+  ['a HEIC', Uint8Array.from(heic)],
+  ['a JPEG with bytes between its parts', Uint8Array.of(0xff, 0xd8, 0xff, ...jpeg.slice(2))],
 ])('%s tells no place either, and can still be read', (_, file) => {
   const after = file.slice();
   forgetPlace(after);

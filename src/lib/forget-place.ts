@@ -15,16 +15,17 @@ const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/
  */
 const UNKNOWN_PART = 'blAn';
 
-/** Removes the location from a JPEG, PNG or WebP by overwriting it in `file`. */
+/** Removes the location from a picture by overwriting it in `file`. */
 export function forgetPlace(file: Uint8Array): void {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
   try {
     if (view.getUint16(0) === 0xffd8) cleanJpeg(file, view);
     else if (textAt(file, 0, 8) === PNG) cleanPng(file, view);
     else if (textAt(file, 0, 4) === 'RIFF' && textAt(file, 8, 4) === 'WEBP') cleanWebP(file, view);
+    else cleanAnywhere(file);
   } catch {
-    // The file ended too early. Other programs can't read the rest either, so no location is left
-    // that they could find.
+    // The file isn't built as expected, but other programs may still find the location in it.
+    cleanAnywhere(file);
   }
 }
 
@@ -76,6 +77,32 @@ function cleanWebP(file: Uint8Array, view: DataView): void {
     if (kind === 'XMP ') forgetPlaceInMarkup(part);
     start += 8 + length + (length % 2);
   }
+}
+
+/**
+ * Removes the location from a file of another format, such as HEIC or a camera's raw data. Exif and
+ * XMP data are found there by how they begin.
+ */
+function cleanAnywhere(file: Uint8Array): void {
+  for (const start of [...placesOf('II*\0', file), ...placesOf('MM\0*', file)]) {
+    forgetPlaceInNotes(file.subarray(start));
+  }
+  const ends = placesOf('</x:xmpmeta>', file);
+  for (const start of placesOf('<x:xmpmeta', file)) {
+    const end = ends.find((place) => place > start);
+    if (end) forgetPlaceInMarkup(file.subarray(start, end));
+  }
+}
+
+/** The places in a file at which a text begins. */
+function placesOf(text: string, file: Uint8Array): number[] {
+  const bytes = Array.from(text, (letter) => letter.charCodeAt(0));
+  const [first = 0] = bytes;
+  const places: number[] = [];
+  for (let at = file.indexOf(first); at >= 0; at = file.indexOf(first, at + 1)) {
+    if (bytes.every((byte, index) => file[at + index] === byte)) places.push(at);
+  }
+  return places;
 }
 
 const textAt = (bytes: Uint8Array, start: number, length: number): string =>

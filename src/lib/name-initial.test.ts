@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { groupByInitial, nameInitial } from './name-initial';
 
 test.each([
@@ -37,4 +37,13 @@ test('groups names by letter, "#" first, and sorts them', () => {
 test('equal names keep their order', () => {
   const people = [1, 2, 3].map((id) => ({ id, name: '张' }));
   expect(groupByInitial(people, ({ name }) => name)).toEqual([{ title: 'Z', data: people }]);
+});
+
+test('a phone that reads 吖 as "ya" has the same letters', () => {
+  const { compare } = new Intl.Collator('zh-CN');
+  const read = (text: string) => text.replace('吖', '鸦');
+  vi.spyOn(Intl.Collator.prototype, 'compare', 'get').mockReturnValue((a: string, b: string) =>
+    compare(read(a), read(b)),
+  );
+  expect([...'阿李张'].map(nameInitial)).toEqual(['A', 'L', 'Z']);
 });

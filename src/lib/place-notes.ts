@@ -24,7 +24,7 @@ export function forgetPlaceInNotes(notes: Uint8Array): void {
  * Clears the whole XMP text if it contains a location, because there are a dozen ways to write one.
  */
 export function forgetPlaceInMarkup(text: Uint8Array): void {
-  if (PLACE.test(new TextDecoder('latin1').decode(text))) text.fill(BLANK);
+  if (PLACE.test(new TextDecoder().decode(text))) text.fill(BLANK);
 }
 
 /**
