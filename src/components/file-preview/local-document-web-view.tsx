@@ -68,7 +68,7 @@ export function LocalDocumentWebView({ uri, kind, name, ...props }: Props) {
     attempt.current = created;
     setPageUri(undefined);
     setProgress('loading');
-    void created.start((isActive) => documentPage(uri, kind, isActive));
+    void created.start(() => documentPage(uri, kind));
     return () => {
       attempt.current = null;
       void created.dispose();

@@ -4,17 +4,14 @@ import { createPreviewFolders } from './preview-folders';
 
 export type PreviewHtmlSession = ReturnType<typeof createPreviewHtmlSession>;
 
-/**
- * Creates the page's HTML. Can throw once `isActive` returns false, because nobody needs the page
- * any more.
- */
-export type CreateHtml = (isActive: () => boolean) => Promise<string>;
+/** Creates the page's HTML, as a whole or in pieces. */
+export type CreateHtml = () => Promise<string> | AsyncIterable<string>;
 
 const pageFolders = createPreviewFolders('document-preview-v1');
 
 /** Writes a generated page to a file, from which a web view can load it. */
 export function createPreviewHtmlSession({
-  files = fileSystem as Pick<FileSystem, 'info' | 'writeAsync'>,
+  files = fileSystem as Pick<FileSystem, 'info' | 'open'>,
   folders = pageFolders,
 } = {}) {
   let active = true;
@@ -30,10 +27,18 @@ export function createPreviewHtmlSession({
 
   async function writePage(createHtml: CreateHtml): Promise<string> {
     folder = folders.make();
-    const html = await createHtml(isActive);
+    const html = await createHtml();
     check();
     const uri = `${folder}preview.html`;
-    await files.writeAsync(uri, new TextEncoder().encode(html));
+    const page = files.open(uri, 'write');
+    try {
+      for await (const text of typeof html === 'string' ? [html] : html) {
+        check();
+        await page.writeAsync(new TextEncoder().encode(text));
+      }
+    } finally {
+      page.close();
+    }
     check();
     if (!files.info(uri)?.size) throw new Error('PREVIEW_HTML_NOT_READABLE');
     return uri;

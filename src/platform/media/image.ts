@@ -47,7 +47,7 @@ export async function saveJpeg(
   const png = await draw(drawing, (image) => image.saveAsync({ format: SaveFormat.PNG }));
   const bmp = `${png.uri}.bmp`;
   try {
-    const opaque = onWhite(fileSystem.read(png.uri));
+    const opaque = await onWhite(fileSystem.read(png.uri));
     if (opaque) fileSystem.write(bmp, opaque);
     return await drawJpeg(ImageManipulator.manipulate(opaque ? bmp : png.uri), quality);
   } finally {

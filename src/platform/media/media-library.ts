@@ -1,5 +1,7 @@
 import * as MediaLibrary from 'expo-media-library/legacy';
 import { Platform } from 'react-native';
+import { createSharedRuns } from '@/lib/shared-runs';
+import { fileSystem } from '@/platform/storage/file-system';
 
 export type MediaKind = 'photo' | 'video';
 
@@ -159,8 +161,45 @@ export async function mediaFileUri(assetId: string): Promise<string | null> {
   const asset = new Asset(`ph://${assetId}`);
   // `getAssetInfoAsync` would download and copy the film of each Live Photo. For videos it is still
   // needed, as `getUri` ignores how the user has trimmed them.
-  if ((await asset.getMediaType()) === MediaType.IMAGE) return asset.getUri();
-  return (await MediaLibrary.getAssetInfoAsync(assetId)).localUri ?? null;
+  const uri =
+    (await asset.getMediaType()) === MediaType.IMAGE
+      ? await asset.getUri()
+      : (await MediaLibrary.getAssetInfoAsync(assetId)).localUri;
+  if (!uri || isReadable(uri)) return uri ?? null;
+  // The ID alone isn't enough, because it stays the same if the user crops the photo.
+  const edition = `${assetId}-${await asset.getModificationTime()}`.replace(/\W/g, '-');
+  const [extension = ''] = /\.\w+(?=#|$)/.exec(uri) ?? [];
+  return copies.run(edition, () => copyOf(assetId, edition + extension));
+}
+
+function isReadable(uri: string): boolean {
+  try {
+    fileSystem.open(uri, 'read').close();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const copies = createSharedRuns<string>();
+
+/**
+ * Copies a photo or video into the cache folder. Since iOS 18, an app can't always open the files of
+ * the library by their addresses, even if the user lets it see everything.
+ */
+async function copyOf(assetId: string, name: string): Promise<string> {
+  const folder = `${fileSystem.cacheFolder}MediaLibrary/`;
+  const copy = folder + name;
+  if (fileSystem.info(copy)) return copy;
+  fileSystem.makeFolder(folder);
+  const { copyAsync } = await import('expo-file-system/legacy');
+  try {
+    await copyAsync({ from: `ph://${assetId}`, to: copy });
+  } catch (error) {
+    fileSystem.remove(copy);
+    throw error;
+  }
+  return copy;
 }
 
 /** In the browser this is a download. */

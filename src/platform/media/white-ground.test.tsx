@@ -35,12 +35,14 @@ async function pixelsOf(picture: Blob): Promise<Uint8ClampedArray> {
 
 test('a transparent picture stands on white, and looks as before', async () => {
   const png = await transparentPng();
-  const opaque = onWhite(new Uint8Array(await png.arrayBuffer()));
+  const bytes = new Uint8Array(await png.arrayBuffer());
+  const opaque = await onWhite(bytes);
   const [after, before] = await Promise.all([
     pixelsOf(new Blob([opaque as Uint8Array<ArrayBuffer>], { type: 'image/bmp' })),
     pixelsOf(png),
   ]);
   const differences = after.map((value, at) => Math.abs(value - (before[at] ?? 0)));
   expect(Math.max(...differences)).toBeLessThan(3);
-  expect(onWhite(Uint8Array.from(atob(OPAQUE), (byte) => byte.charCodeAt(0)))).toBeNull();
+  expect(await onWhite(Uint8Array.from(atob(OPAQUE), (byte) => byte.charCodeAt(0)))).toBeNull();
+  await expect(onWhite(bytes.slice(0, -100))).rejects.toThrow('incomplete');
 });

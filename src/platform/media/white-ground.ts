@@ -1,23 +1,26 @@
-import { unzlibSync } from 'fflate';
+import { Unzlib } from 'fflate';
+import { breathe } from '@/lib/breather';
 
 const HEADER_BYTES = 54;
 const WHITE = 255;
 
 /**
  * Puts a transparent PNG on white. The result is a BMP, which needs no compression. `null` if the
- * PNG isn't in the format that Android uses for transparent pictures.
+ * PNG isn't in the format that Android uses for transparent pictures. A large one takes a phone
+ * seconds, during which the app keeps responding.
  */
-export function onWhite(png: Uint8Array): Uint8Array | null {
+export async function onWhite(png: Uint8Array): Promise<Uint8Array | null> {
   const view = new DataView(png.buffer, png.byteOffset, png.length);
   const [width, height] = [view.getUint32(16), view.getUint32(20)];
   // Only PNGs with eight bits each for red, green, blue and opacity are supported, and no
   // interlaced ones.
   if (view.getUint16(24) !== 0x0806 || view.getUint8(28) !== 0) return null;
-  const rows = unzlibSync(pixelsOf(png, view));
-  const bmp = emptyBmp(width, height);
   const rowBytes = 4 * width;
+  const rows = await unpackRows(png, view, height * (rowBytes + 1));
+  const bmp = emptyBmp(width, height);
   let above = new Uint8Array(rowBytes);
   for (let y = 0; y < height; y += 1) {
+    await breathe();
     const start = y * (rowBytes + 1);
     const row = rows.subarray(start + 1, start + 1 + rowBytes);
     restore(row, above, rows[start] ?? 0);
@@ -34,17 +37,24 @@ export function onWhite(png: Uint8Array): Uint8Array | null {
   return bmp;
 }
 
-/** Joins the compressed pixels of a PNG, which can be split into many chunks. */
-function pixelsOf(png: Uint8Array, view: DataView): Uint8Array {
-  const packed = new Uint8Array(png.length);
-  let length = 0;
+/**
+ * Unpacks the pixels of a PNG, which can be split into many chunks. Throws if some are missing,
+ * because the disk was full when the PNG was written.
+ */
+async function unpackRows(png: Uint8Array, view: DataView, length: number) {
+  const rows = new Uint8Array(length);
+  let end = 0;
+  const unpacking = new Unzlib((part) => {
+    rows.set(part, end);
+    end += part.length;
+  });
   for (let start = 8; start < png.length; start += 12 + view.getUint32(start)) {
     if (view.getUint32(start + 4) !== 0x49444154) continue;
-    const part = png.subarray(start + 8, start + 8 + view.getUint32(start));
-    packed.set(part, length);
-    length += part.length;
+    await breathe();
+    unpacking.push(png.subarray(start + 8, start + 8 + view.getUint32(start)));
   }
-  return packed.subarray(0, length);
+  if (end < length) throw new Error('The PNG is incomplete');
+  return rows;
 }
 
 /**

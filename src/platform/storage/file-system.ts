@@ -94,11 +94,11 @@ export const fileSystem: FileSystem = {
   info(uri) {
     const entry = entryAt(uri);
     if (!entry) return null;
-    const isDirectory = entry instanceof Directory;
+    if (entry instanceof Directory) return folderInfo(entry);
     const { size, creationTime, modificationTime } = entry.info();
     return {
-      isDirectory,
-      size: isDirectory ? 0 : (size ?? 0),
+      isDirectory: false,
+      size: size ?? 0,
       createdAt: creationTime ?? 0,
       modifiedAt: modificationTime ?? 0,
     };
@@ -125,7 +125,15 @@ export const fileSystem: FileSystem = {
 
   read: (uri) => reading(uri, () => new File(uri).bytesSync()),
   readAsync: (uri) => new File(uri).bytes().catch((error) => failReading(uri, error)),
-  write: (uri, bytes) => writing(bytes.length, () => new File(uri).write(bytes)),
+  write: (uri, bytes) =>
+    writing(bytes.length, () => {
+      const file = new File(uri);
+      file.write(bytes);
+      if (file.size === bytes.length) return;
+      // If the disk is full, Android writes only as much as fits, and reports no error.
+      file.delete();
+      throw diskFull();
+    }),
   writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
 
   open(uri, mode) {
@@ -195,6 +203,21 @@ function entryAt(uri: string): File | Directory | null {
   return folder.exists ? folder : null;
 }
 
+/**
+ * The times are read only when they are used, because phones then also add up the sizes of all files
+ * in the folder and below it. For the cache folder that can take a second.
+ */
+const folderInfo = (folder: Directory): FileInfo => ({
+  isDirectory: true,
+  size: 0,
+  get createdAt() {
+    return folder.info().creationTime ?? 0;
+  },
+  get modifiedAt() {
+    return folder.info().modificationTime ?? 0;
+  },
+});
+
 const totalOf = (bytes: number) => Math.max(bytes, 0);
 
 function toHandle(handle: ReturnType<File['open']>): FileHandle {
@@ -252,7 +275,8 @@ function failReading(uri: string, error: unknown): never {
 }
 
 function failWriting(bytes: number, error: unknown): never {
-  if (Paths.availableDiskSpace < bytes + FULL_DISK_BYTES)
-    throw new CodedError('ENOSPC', 'No space left on device');
+  if (Paths.availableDiskSpace < bytes + FULL_DISK_BYTES) throw diskFull();
   throw error;
 }
+
+const diskFull = () => new CodedError('ENOSPC', 'No space left on device');

@@ -36,6 +36,7 @@ export const CHOSEN_FOLDERS = [
   'ExpoAudio',
   'ImageManipulator',
   'ImagePicker',
+  'MediaLibrary',
 ];
 
 /**

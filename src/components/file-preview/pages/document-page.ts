@@ -1,6 +1,6 @@
 import type { OfficeKind } from '@/components/file-preview/office-format';
 import { PREVIEW_WEB_BOOTSTRAP } from '@/components/file-preview/preview-web-bootstrap';
-import { CodedError } from '@/lib/errors';
+import { breathe } from '@/lib/breather';
 import { toBase64 } from '@/platform/base64';
 import { fileSystem } from '@/platform/storage/file-system';
 import { PAGE_VIEWPORT } from './page-text';
@@ -25,24 +25,32 @@ const SCRIPTS: Record<DocumentKind, Script[]> = {
 };
 
 /**
- * The HTML of the page that shows a document. It contains the whole file and all scripts, because
- * its security policy doesn't let it load anything.
+ * How much of a document is read at once. It must be a multiple of 3, or the pieces couldn't be
+ * joined once they are base64.
  */
-export async function documentPage(
-  uri: string,
-  kind: DocumentKind,
-  isActive: () => boolean,
-): Promise<string> {
-  const [bytes, ...scripts] = await Promise.all([
-    fileSystem.readAsync(uri),
-    ...SCRIPTS[kind].map((load) => load()),
-  ]);
-  if (!isActive()) throw new CodedError('ERR_CANCELLED', 'PREVIEW_CLOSED');
-  return documentHtml(
-    kind,
-    toBase64(bytes),
-    scripts.map((script) => script.default),
-  );
+const PIECE_BYTES = 3 * 512 * 1024;
+
+/**
+ * The HTML of the page that shows a document. It contains the whole file and all scripts, because
+ * its security policy doesn't let it load anything. It comes in pieces, because the whole text would
+ * take several times the document's size in memory.
+ */
+export async function* documentPage(uri: string, kind: DocumentKind): AsyncGenerator<string> {
+  const modules = await Promise.all(SCRIPTS[kind].map((load) => load()));
+  const scripts = modules.map((script) => script.default);
+  const place = crypto.randomUUID();
+  const [head = '', tail = ''] = documentHtml(kind, place, scripts).split(place);
+  yield head;
+  const file = fileSystem.open(uri, 'read');
+  try {
+    while (file.offset < file.size) {
+      yield toBase64(await file.readAsync(PIECE_BYTES));
+      await breathe();
+    }
+  } finally {
+    file.close();
+  }
+  yield tail;
 }
 
 export function documentHtml(kind: DocumentKind, base64: string, scripts: string[]): string {

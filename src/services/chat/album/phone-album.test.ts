@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { fileSystem } from '@/platform/storage/file-system';
+import { utf8 } from '@/services/store/bytes';
 
-const system = vi.hoisted(() => ({ OS: 'android', Version: 34 }));
+const system = vi.hoisted(() => ({ OS: 'android', Version: 34, edition: 1 }));
+/** The only file that an iPhone lets the app open by its address. */
+const OPEN = import.meta.url;
 vi.mock('react-native', () => ({ Platform: system }));
 
 /** Answers like the package's older native code, on Android and on iPhones. */
@@ -9,7 +13,8 @@ vi.mock('expo-media-library/legacy', () => ({
     assets: [{ id: '7', uri: 'file:///storage/emulated/0/My Pictures/50% #1.jpg' }],
   }),
   async getAssetInfoAsync(id: string) {
-    if (system.OS === 'ios') return { localUri: `file:///DCIM/${id}.MOV#as-cut` };
+    if (id.startsWith('hidden')) return { localUri: 'file:///DCIM/IMG_0001.MOV#as-cut' };
+    if (system.OS === 'ios') return { localUri: `${OPEN}#as-cut` };
     throw new Error(
       'Cannot access ExifInterface because of missing ACCESS_MEDIA_LOCATION permission',
     );
@@ -23,8 +28,14 @@ vi.mock('expo-media-library', () => ({
   Asset: class {
     constructor(private readonly address: string) {}
     getMediaType = async () => (this.address.slice(5).startsWith('photo') ? 'image' : 'video');
-    getUri = async () => `file:///DCIM/${this.address.slice(5)}.HEIC`;
+    getUri = async () => `${OPEN}#picture`;
+    getModificationTime = async () => system.edition;
   },
+}));
+
+vi.mock('expo-file-system/legacy', () => ({
+  copyAsync: async ({ from, to }: { from: string; to: string }) =>
+    fileSystem.write(to, utf8(`${from} ${system.edition}`)),
 }));
 
 test('pictures of an Android phone can be read, whatever they and their folders are called', async () => {
@@ -39,6 +50,17 @@ test('pictures of an Android phone can be read, whatever they and their folders 
 test('of an iPhone a picture is read without its film, and a film as it was cut', async () => {
   system.OS = 'ios';
   const { mediaFileUri } = await import('@/platform/media/media-library.ts');
-  expect(await mediaFileUri('photo/L0/001')).toBe('file:///DCIM/photo/L0/001.HEIC');
-  expect(await mediaFileUri('film/L0/001')).toBe('file:///DCIM/film/L0/001.MOV#as-cut');
+  expect(await mediaFileUri('photo/L0/001')).toBe(`${OPEN}#picture`);
+  expect(await mediaFileUri('film/L0/001')).toBe(`${OPEN}#as-cut`);
+});
+
+test('a film that an iPhone lets nobody open by its address is copied, again once it was cut', async () => {
+  system.OS = 'ios';
+  const { mediaFileUri } = await import('@/platform/media/media-library.ts');
+  for (const edition of [1, 2]) {
+    system.edition = edition;
+    const copy = (await mediaFileUri('hidden/L0/001')) ?? '';
+    expect(copy).toMatch(/\.MOV$/);
+    expect(fileSystem.read(copy)).toEqual(utf8(`ph://hidden/L0/001 ${edition}`));
+  }
 });
