@@ -9,6 +9,9 @@ import notifications, {
 } from 'react-native-notify-kit';
 import ringbackSound from '@/assets/sounds/ringback.wav';
 import ringtoneSound from '@/assets/sounds/ringtone.wav';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
+import { appState } from '@/platform/app-state';
 import {
   arrangeSound,
   endPlayer,
@@ -23,8 +26,8 @@ export interface CallNotification {
   text: string;
   /** The name under which the phone's settings list the app's call notifications. */
   channel: string;
-  /** What the app may use in the background. An incoming call that rings needs nothing yet. */
-  uses: 'nothing' | 'loudspeaker' | 'microphone' | 'camera';
+  /** What the app may use in the background. */
+  uses: 'loudspeaker' | 'microphone' | 'camera';
 }
 
 /**
@@ -49,7 +52,6 @@ const { FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA } =
 
 /** A video call needs the microphone as well as the camera. */
 const SERVICE_TYPES: Record<CallNotification['uses'], AndroidForegroundServiceType[]> = {
-  nothing: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_SHORT_SERVICE],
   loudspeaker: [AndroidForegroundServiceType.FOREGROUND_SERVICE_TYPE_MEDIA_PLAYBACK],
   microphone: [FOREGROUND_SERVICE_TYPE_MICROPHONE],
   camera: [FOREGROUND_SERVICE_TYPE_MICROPHONE, FOREGROUND_SERVICE_TYPE_CAMERA],
@@ -114,27 +116,87 @@ const androidService: CallService = {
 export const callService: CallService | null = Platform.OS === 'android' ? androidService : null;
 
 interface Ringtone {
-  start(manner: { sound: boolean; vibrate: boolean }): Promise<void>;
+  /**
+   * If Android mutes the app, a notification with this title rings instead. Without a title, the
+   * phone then only vibrates.
+   */
+  start(manner: { sound: boolean; vibrate: boolean; title?: string }): Promise<void>;
   stop(): Promise<void>;
 }
+
+const RINGING = 'ringing-call';
+const RINGING_CHANNEL = 'call_ringing_v1';
+/** Android ends the ringing after this time, even if the app has died meanwhile. */
+const LONGEST_RINGING_MS = 70_000;
+const FIRST_ANDROID_THAT_MUTES = 35;
+
+/**
+ * A queue for showing and removing the notification that rings for a muted app. Without it, one that
+ * is shown late could ring on after its call.
+ */
+const inTurn = createQueue();
+/** Whether Android may have muted the app. As long as it hasn't, there is no such notification. */
+let wasMuted = false;
 
 /**
  * Rings at the volume of the phone's ringer, which may be silent. `plugins/own-ringtone` adds the
  * sound file.
  */
 const androidRingtone: Ringtone = {
-  async start({ sound, vibrate }) {
+  async start({ sound, vibrate, title }) {
     if (sound) phone.startRingtone('_BUNDLE_', vibrate ? [0, ...RING_PULSES] : [], 'default', 0);
     else if (vibrate) Vibration.vibrate([0, ...RING_PULSES]);
+    if (!sound || !title || !mayBeMuted()) return;
+    wasMuted = true;
+    // Nobody waits for this, because a call's push has to fetch the invite meanwhile.
+    inTurn(() => ringIfMuted(title)).catch(logFailure('[call] muted, and no notification rings:'));
   },
   async stop() {
     Vibration.cancel();
     phone.stopRingtone();
+    if (wasMuted) {
+      const isSilent = inTurn(() => notifications.cancelDisplayedNotification(RINGING));
+      await isSilent.catch(logFailure('[call] ringing notification not removed:'));
+    }
     // `stopRingtone` returns no promise, but the package runs its functions in order. So when this
     // one resolves, the phone's sound is back as it was before the ringing.
     await phone.abandonAudioFocus();
   },
 };
+
+/**
+ * Since Android 15, an app in the background may only play sounds while it has a foreground
+ * service, and for a few seconds after the user has left it.
+ */
+const mayBeMuted = (): boolean =>
+  Number(Platform.Version) >= FIRST_ANDROID_THAT_MUTES &&
+  appState.current !== 'active' &&
+  !isRunning;
+
+/**
+ * Lets a notification ring if Android has refused the ringtone, which then only vibrates. This is
+ * not the notification that names the caller, because that one is shown again with new texts and
+ * disappears when the user opens the app. Both would end its sound.
+ */
+async function ringIfMuted(title: string): Promise<void> {
+  // The ringtone has just asked the same, but its package doesn't tell the answer.
+  if ((await phone.requestAudioFocus()) !== 'AUDIOFOCUS_REQUEST_FAILED') return;
+  await notifications.createChannel({
+    ...{ id: RINGING_CHANNEL, name: title },
+    ...{ sound: 'incallmanager_ringtone', vibration: false },
+  });
+  await notifications.displayNotification({
+    id: RINGING,
+    title,
+    android: {
+      channelId: RINGING_CHANNEL,
+      category: AndroidCategory.CALL,
+      smallIcon: 'ic_notification',
+      loopSound: true,
+      timeoutAfter: LONGEST_RINGING_MS,
+    },
+  });
+}
 
 const iosRingtone: Ringtone = {
   async start({ sound, vibrate }) {

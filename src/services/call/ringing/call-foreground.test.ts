@@ -35,13 +35,13 @@ test('the phone lets the app use no more than the call needs now', async () => {
   await foreground.begin({ ...CALL, ringing: true });
   await foreground.begin(CALL);
   await foreground.begin(CALL);
-  expect(uses()).toEqual(['nothing', 'microphone']);
+  expect(uses()).toEqual(['loudspeaker', 'microphone']);
 
   isInFront.mockReturnValueOnce(false);
   await foreground.updateCamera(true, CALL);
   await foreground.updateCamera(true, CALL);
   await foreground.updateCamera(true, CALL);
-  expect(uses()).toEqual(['nothing', 'microphone', 'camera']);
+  expect(uses()).toEqual(['loudspeaker', 'microphone', 'camera']);
 
   await foreground.end();
   expect([callService.stop.mock.calls.length, foreground.getStatus().running]).toEqual([1, false]);
@@ -102,7 +102,7 @@ test('a ringtone plays once, and again after a refusal', async () => {
   await foreground.ring();
   await foreground.ring(false);
   await foreground.ring();
-  const all = { sound: true, vibrate: true };
+  const all = { sound: true, vibrate: true, title: expect.any(String) };
   expect(ringtone.start.mock.calls).toEqual([[all], [{ ...all, sound: false }]]);
   await foreground.stopRing();
   expect(ringtone.stop).toHaveBeenCalledOnce();

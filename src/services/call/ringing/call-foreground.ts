@@ -47,7 +47,7 @@ const IDLE: CallForegroundStatus = { running: false, failed: false, notification
  * caller, and a service that keeps the app alive in the background. Nothing here throws, because a
  * call works without it. Android wants to know what the service uses:
  *
- *     while the phone rings ................ nothing
+ *     while the phone rings ................ the loudspeaker, or Android 17 mutes the app
  *     during the call ...................... the microphone, and in a video call the camera
  *     without the microphone permission .... only the loudspeaker, until the user allows more
  */
@@ -111,8 +111,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     // Android 14 kills an app whose foreground service declares that it uses the microphone without
     // having the permission.
     const toTalk = !micGranted ? 'loudspeaker' : withCamera ? 'camera' : 'microphone';
-    const isLess = uses === 'nothing' || (uses === 'loudspeaker' && micGranted);
-    const upgrade = running && !ringing && isLess;
+    const upgrade = running && !ringing && micGranted && uses === 'loudspeaker';
     const ctx = { ringing, camera: withCamera, running, upgrade };
     pushLog('call', 'info', 'fgs begin', { ctx });
     if (running && !upgrade) return ringing ? undefined : rename(call);
@@ -128,7 +127,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
     }
     status = { ...IDLE, running: true };
     try {
-      await start(call, ringing ? 'nothing' : toTalk);
+      await start(call, ringing ? 'loudspeaker' : toTalk);
       await ports.requestNotificationPermission();
       if ((await callService.areNotificationsEnabled()) || run !== current) return;
       console.warn('[foreground] 通知被关闭 —— 前台服务仍在跑,但用户看不到回到通话的入口');
@@ -167,7 +166,7 @@ export function createCallForeground(ports: CallForegroundPorts) {
       if (isRinging) return;
       isRinging = true;
       try {
-        await ringtone.start({ sound, vibrate });
+        await ringtone.start({ sound, vibrate, title: t('来电') });
       } catch (error) {
         isRinging = false;
         pushLog('call', 'warn', 'ring failed', { ctx: { err: messageOf(error).slice(0, 160) } });

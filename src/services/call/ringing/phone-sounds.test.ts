@@ -1,3 +1,4 @@
+import type { Notification } from 'react-native-notify-kit';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 const phone = vi.hoisted(() => ({
@@ -8,6 +9,10 @@ const phone = vi.hoisted(() => ({
   service: 'off' as 'off' | 'refused' | 'on',
   /** Which kind of sound Android's audio mode is set for. */
   sound: 'media' as 'media' | 'ringtone' | 'call',
+  /** Whether Android refuses the app's sounds, because it is in the background. */
+  isMuted: false,
+  /** The channels with a sound, and the notifications that play theirs until they are removed. */
+  ...{ loudChannels: new Set<string>(), ringing: new Set<string>() },
 }));
 
 vi.mock('react-native', () => ({
@@ -46,6 +51,7 @@ vi.mock('react-native-incall-manager', () => {
   return {
     default: {
       startRingtone() {
+        if (phone.isMuted) return;
         before = phone.sound;
         phone.sound = 'ringtone';
       },
@@ -55,7 +61,14 @@ vi.mock('react-native-incall-manager', () => {
           before = undefined;
         });
       },
-      abandonAudioFocus: () => new Promise(setImmediate),
+      async requestAudioFocus() {
+        phone.holdsSound = !phone.isMuted;
+        return `AUDIOFOCUS_REQUEST_${phone.isMuted ? 'FAILED' : 'GRANTED'}`;
+      },
+      async abandonAudioFocus() {
+        phone.holdsSound = false;
+        await new Promise(setImmediate);
+      },
     },
   };
 });
@@ -75,11 +88,19 @@ vi.mock('@livekit/react-native-webrtc', () => ({}));
 
 vi.mock('react-native-notify-kit', () => ({
   default: {
-    createChannel: async () => {},
-    async displayNotification() {
+    async createChannel({ id, sound }: { id: string; sound?: string }) {
+      if (sound) phone.loudChannels.add(id);
+    },
+    async displayNotification({ id, android }: Notification & { id: string }) {
+      if (!android?.asForegroundService) {
+        if (android?.loopSound && phone.loudChannels.has(`${android.channelId}`))
+          phone.ringing.add(id);
+        return;
+      }
       if (phone.service === 'refused') throw new Error('ForegroundServiceStartNotAllowed');
       phone.service = 'on';
     },
+    cancelDisplayedNotification: async (id: string) => void phone.ringing.delete(id),
     async stopForegroundService() {
       if (phone.service !== 'on') throw new Error('the app has ended');
       phone.service = 'off';
@@ -94,11 +115,14 @@ vi.mock('react-native-notify-kit', () => ({
 /** Node would otherwise load its own variant of this file instead of the phones' one. */
 vi.mock('@/platform/calls/call-native', () => import('@/platform/calls/call-native.ts'));
 
-async function load(system: 'ios' | 'android') {
-  phone.system.OS = system;
+async function load(system: 'ios' | 'android', version = 35) {
+  Object.assign(phone.system, { OS: system, Version: version });
   vi.resetModules();
   return import('@/platform/calls/call-native.ts');
 }
+
+const CALL = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'loudspeaker' } as const;
+const ALOUD = { sound: true, vibrate: true, title: 'Call' };
 
 // The app gives back an iPhone's sound after a while. That must not happen during the next test.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
@@ -106,7 +130,7 @@ afterEach(() => void vi.useRealTimers());
 
 test('an iPhone rings until it is told to stop', async () => {
   const { ringtone } = await load('ios');
-  await ringtone.start({ sound: true, vibrate: true });
+  await ringtone.start(ALOUD);
   expect(phone.playing.size).toBe(1);
   await ringtone.stop();
   expect(phone.playing.size).toBe(0);
@@ -115,16 +139,58 @@ test('an iPhone rings until it is told to stop', async () => {
 test('Android rings like a phone, and leaves the sound to the call that is answered', async () => {
   const { ringtone } = await load('android');
   const { audioSession } = await import('@/platform/calls/phone-rooms.ts');
-  await ringtone.start({ sound: true, vibrate: true });
+  await ringtone.start(ALOUD);
   expect([phone.sound, phone.playing.size]).toEqual(['ringtone', 0]);
   await ringtone.stop();
   expect(phone.sound).toBe('media');
 
-  await ringtone.start({ sound: true, vibrate: true });
+  await ringtone.start(ALOUD);
   void ringtone.stop();
   await audioSession.start(false);
   await new Promise(setImmediate);
   expect(phone.sound).toBe('call');
+});
+
+test('a call is heard once, also if Android mutes the app', async () => {
+  const { ringtone } = await load('android');
+  const { setAppState } = await import('@/platform/app-state.node.ts');
+  const heard = () => [...(phone.sound === 'ringtone' ? ['app'] : []), ...phone.ringing];
+  setAppState('background');
+  phone.isMuted = true;
+  await ringtone.start({ ...ALOUD, sound: false });
+  void ringtone.stop();
+  void ringtone.start(ALOUD);
+  void ringtone.stop();
+  void ringtone.start(ALOUD);
+  await vi.waitFor(() => expect(heard()).toEqual(['ringing-call']));
+  setAppState('active');
+  await ringtone.stop();
+  expect(heard()).toEqual([]);
+
+  // For a few seconds after the user has left the app, it may still ring.
+  setAppState('background');
+  phone.isMuted = false;
+  await ringtone.start(ALOUD);
+  await new Promise(setImmediate);
+  expect(heard()).toEqual(['app']);
+  await ringtone.stop();
+  expect([heard(), phone.holdsSound]).toEqual([[], false]);
+});
+
+test.each([
+  ['in front', 35, 'active', false],
+  ['behind others with a service', 35, 'background', true],
+  ['behind others before Android 15', 34, 'background', false],
+] as const)('a silent phone lets music play on: app %s', async (_, version, state, isServed) => {
+  const { ringtone, callService } = await load('android', version);
+  const { setAppState } = await import('@/platform/app-state.node.ts');
+  setAppState(state);
+  if (isServed) await callService?.start(CALL);
+  await ringtone.start(ALOUD);
+  await new Promise(setImmediate);
+  expect(phone.holdsSound).toBe(false);
+  await ringtone.stop();
+  await callService?.stop();
 });
 
 test.each(['ios', 'android'] as const)('%s lets a caller hear that it rings', async (system) => {
@@ -138,7 +204,7 @@ test.each(['ios', 'android'] as const)('%s lets a caller hear that it rings', as
 test('an iPhone gives back the sound when nobody has answered', async () => {
   const { ringtone, ringback } = await load('ios');
   await ringback.start(false);
-  await ringtone.start({ sound: true, vibrate: false });
+  await ringtone.start({ ...ALOUD, vibrate: false });
   await ringtone.stop();
   await vi.advanceTimersByTimeAsync(5000);
   expect(phone.holdsSound).toBe(true);
@@ -177,8 +243,7 @@ test('a video on an iPhone outlasts the voice note that ends below it', async ()
 
 test('Android may put the app to sleep after a call', async () => {
   const { callService } = await load('android');
-  const call = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'microphone' } as const;
-  await callService?.start(call);
+  await callService?.start(CALL);
   const task = phone.beginTask();
   await callService?.stop();
   await task;
@@ -188,13 +253,12 @@ test('Android may put the app to sleep after a call', async () => {
 
 test('a call that Android lets start no service ends without one', async () => {
   const { callService } = await load('android');
-  const call = { title: 'Call', text: 'Ann', channel: 'Calls', uses: 'nothing' } as const;
   phone.service = 'refused';
-  await expect(callService?.start(call)).rejects.toThrow('NotAllowed');
+  await expect(callService?.start(CALL)).rejects.toThrow('NotAllowed');
   await callService?.stop();
 
   phone.service = 'off';
-  await callService?.start(call);
+  await callService?.start(CALL);
   await callService?.stop();
   expect(phone.service).toBe('off');
 });
