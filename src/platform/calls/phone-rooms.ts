@@ -4,10 +4,14 @@
  */
 
 import { AudioSession, registerGlobals, setupIOSAudioManagement } from '@livekit/react-native';
-import { RTCFrameCryptorFactory } from '@livekit/react-native-webrtc';
+import {
+  type MediaStreamTrack as PhoneTrack,
+  RTCFrameCryptorFactory,
+} from '@livekit/react-native-webrtc';
 import {
   createLocalAudioTrack,
-  createLocalVideoTrack,
+  type LocalVideoTrack,
+  createLocalVideoTrack as openCamera,
   Room,
   setLogLevel,
   Track,
@@ -21,9 +25,9 @@ import { distrustServer } from './distrust-server';
 import { createFrameEncryption, type FrameEncryption } from './frame-encryption';
 import { returnQuickly } from './quick-return';
 import { createReconnectPolicy } from './reconnect-policy';
-import type { SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
+import type { CameraOptions, SfuAudioSession, SfuKeyProvider, SfuRoom } from './sfu-media.types';
 
-export { createLocalAudioTrack, createLocalVideoTrack };
+export { createLocalAudioTrack };
 
 registerGlobals({ autoConfigureAudioSession: false });
 globalThis.RTCPeerConnection = silentAtFirst(globalThis.RTCPeerConnection);
@@ -35,6 +39,27 @@ setLogLevel('error');
 
 export const createKeyProvider = (): FrameEncryption =>
   createFrameEncryption(RTCFrameCryptorFactory);
+
+/**
+ * Starts the camera. The packages for calls never free one: on Android, each start and each turn
+ * between front and back would leave a thread and graphics memory behind until the app ends.
+ */
+export async function createLocalVideoTrack(options?: CameraOptions): Promise<LocalVideoTrack> {
+  const camera = await openCamera(options);
+  let used = camera.mediaStreamTrack;
+  const free = () => (used as unknown as PhoneTrack).release();
+  camera.on('restarted', () => {
+    free();
+    used = camera.mediaStreamTrack;
+  });
+  // A muted camera isn't freed, because it is published again after a lost connection.
+  const stop = camera.stop.bind(camera);
+  camera.stop = () => {
+    stop();
+    free();
+  };
+  return camera;
+}
 
 /** The room of the newest call, for `followApp`, which pauses its camera in the background. */
 let room: Room | undefined;

@@ -29,3 +29,38 @@ test('phones send their camera in three sizes, of which a small picture needs th
     { scaleResolutionDownBy: 1 },
   ]);
 });
+
+test('a camera that was turned round or stopped leaves nothing behind', async () => {
+  const held = new Set<object>();
+  class Picture extends EventTarget {
+    kind = 'video';
+    readyState = 'live';
+    getConstraints = () => ({});
+    getSettings = () => ({});
+    applyConstraints = async () => {};
+    stop = () => {
+      this.readyState = 'ended';
+    };
+    release = () => held.delete(this);
+  }
+  /** Happens while the camera starts. */
+  let endCall = () => {};
+  const getUserMedia = async () => {
+    endCall();
+    const picture = new Picture();
+    held.add(picture);
+    return { getTracks: () => [picture] };
+  };
+  vi.stubGlobal('MediaStream', class {});
+  vi.stubGlobal('navigator', { product: 'ReactNative', mediaDevices: { getUserMedia } });
+  const { createLocalVideoTrack } = await import('@/platform/calls/phone-rooms.ts');
+
+  const camera = await createLocalVideoTrack();
+  await camera.restartTrack({ facingMode: 'environment' });
+  expect(held).toEqual(new Set([camera.mediaStreamTrack]));
+  await camera.mute();
+  expect(held.size).toBe(1);
+  endCall = camera.stop;
+  await camera.unmute();
+  expect(held.size).toBe(0);
+});
