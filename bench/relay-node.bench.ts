@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { WebSocketServer } from 'ws';
+import { ready } from '@/platform/primitives/libsodium';
 import { RelayNode } from '@/platform/relay-node/relay-node';
 import { startRelay } from '../localnet/relay.ts';
 import { compare } from './measure.ts';
@@ -9,6 +10,7 @@ const PUBSUB = '/waku/2/rs/1/0';
 const TOPIC = '/bench/1/latency/proto';
 const payload = Buffer.alloc(1024).toString('base64');
 
+await ready;
 const relay = await startRelay();
 const peer = relay.address.slice(relay.address.lastIndexOf('/') + 1);
 const [sender, receiver] = [await connected(), await connected()];

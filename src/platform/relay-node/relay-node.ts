@@ -1,6 +1,5 @@
 import './polyfills';
 import './curve-tables';
-import { privateKeyFromRaw } from '@libp2p/crypto/keys';
 import { identify } from '@libp2p/identify';
 import {
   type Connection,
@@ -17,7 +16,9 @@ import { decode } from 'it-length-prefixed';
 import { createLibp2p } from 'libp2p';
 import { fromString } from 'uint8arrays/from-string';
 import { toString as toText } from 'uint8arrays/to-string';
+import { nodeKeysOf } from './node-keys';
 import { createPreparedStreams } from './prepared-streams';
+import { relayEncryption } from './relay-encryption';
 import { relaySockets } from './relay-sockets';
 import {
   FilterAction,
@@ -177,17 +178,22 @@ export class RelayNode implements WakuNativeModule {
         configJson,
       ) as NodeConfig;
       this.#checkEveryMs = keepAliveInterval * 1000;
+      const keys = nodeKey ? nodeKeysOf(nodeKey) : undefined;
       const node = await createLibp2p({
         start: false,
-        ...(nodeKey && { privateKey: privateKeyFromRaw(fromString(nodeKey, 'hex')) }),
+        privateKey: keys?.privateKey,
         transports: [relaySockets],
-        connectionEncrypters: [noise()],
+        connectionEncrypters: [
+          noise({ crypto: relayEncryption, staticNoiseKey: keys?.staticNoiseKey }),
+        ],
         streamMuxers: [yamux(), mplex({ disconnectThreshold: MANY_STREAMS })],
         connectionGater: { denyDialMultiaddr: () => false },
         // The library's own limit is set so high that the callers' time limits apply.
         connectionManager: { addressDialTimeout: 60_000 },
         connectionMonitor: { pingInterval: this.#checkEveryMs },
-        services: { identify: identify() },
+        // Relays may ask who this node is. It doesn't ask them: the handshake has already proved
+        // it, and checking their answers would block a phone for a moment.
+        services: { identify: identify({ runOnConnectionOpen: false }) },
       });
       // Relays ask their clients to which network ("cluster") they belong, and disconnect those of
       // another one.
