@@ -1,6 +1,7 @@
 import { markHydrateSub } from '@/diagnostics/cold-start';
 import { addSyncMsIfActive } from '@/diagnostics/sync-timing';
 import { secureStore, writesAllEntries } from '@/platform/storage/secure-store';
+import { createCopiedSecrets, withCopiesApart } from './copied-secrets';
 import { createMobileSecureStorage, type SecureMigration } from './mobile-secure-storage';
 import { createOwnedEntries } from './owned-entries';
 import { preferences } from './persist-kv';
@@ -10,7 +11,7 @@ import { createSealedTexts } from './sealed-texts';
 export const secureMigration: SecureMigration | undefined = undefined;
 
 const secrets = createMobileSecureStorage({
-  store: secureStore,
+  store: secureStore && withCopiesApart(secureStore),
   migration: secureMigration,
   hooks: {
     onFirstAccess: (ms) => markHydrateSub('secureFirst', ms),
@@ -27,9 +28,19 @@ export { isOfThisInstallation, removeOwned };
 
 export const secureStorage = { ...secrets, set: setSecret, remove: removeSecret };
 
+/** The store for secrets that nothing could replace. */
+export const vitalSecrets = writesAllEntries
+  ? createCopiedSecrets({
+      texts: preferences,
+      secrets: secureStorage,
+      isStored: isOfThisInstallation,
+      checkKeyStore,
+    })
+  : secureStorage;
+
 /** The store for secrets that change with each message. */
 export const messageSecrets = writesAllEntries
-  ? createSealedTexts(preferences, secureStorage)
+  ? createSealedTexts(preferences, secureStorage, vitalSecrets)
   : secureStorage;
 
 export const {
@@ -38,3 +49,11 @@ export const {
   remove: secureRemove,
   resetMigrationMemo: __resetSecureMigrationMemo,
 } = secureStorage;
+
+/** Fails while the phone's key store does. */
+async function checkKeyStore(): Promise<void> {
+  const place = { service: 'check' };
+  await secureStore?.setItem('check', 'works', place);
+  if ((await secureStore?.getItem('check', place)) !== 'works')
+    throw new Error('The key store fails.');
+}

@@ -7,8 +7,8 @@ import type { SecureStorage } from './mobile-secure-storage';
 
 const SEALED = 'sealed.';
 const KEY = 'sealing.key.v1';
-/** A second copy of the key, because Android deletes a secret as soon as it fails to decrypt it. */
-const COPY = 'sealing.key.copy.v1';
+/** Where earlier versions of the app have stored a copy of the key. */
+const FORMER_COPY = 'sealing.key.copy.v1';
 const NONCE_BYTES = 24;
 
 /**
@@ -20,6 +20,8 @@ const NONCE_BYTES = 24;
 export function createSealedTexts(
   texts: StringStore,
   secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
+  /** Keeps the encryption key. */
+  vitalSecrets: Pick<SecureStorage, 'get' | 'set'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
   /** The names of secrets whose old copy in the secure store has been removed. */
   const moved = new Set<string>();
@@ -34,10 +36,10 @@ export function createSealedTexts(
   }
 
   async function loadKey(): Promise<Uint8Array> {
-    const kept = await secrets.get(KEY);
+    const kept = await vitalSecrets.get(KEY);
     if (kept !== null) return hexToBytes(kept);
-    const key = (await secrets.get(COPY)) ?? bytesToHex(primitives.randomBytes(32));
-    for (const name of [COPY, KEY]) await secrets.set(name, key);
+    const key = (await secrets.get(FORMER_COPY)) ?? bytesToHex(primitives.randomBytes(32));
+    await vitalSecrets.set(KEY, key);
     return hexToBytes(key);
   }
 

@@ -32,8 +32,9 @@ export interface SecureStore {
 }
 
 /**
- * Whether the secure store rewrites all its entries with each change. Entries that often change are
- * then better stored elsewhere.
+ * Whether the secure store rewrites all its entries with each change, as Android's does. Entries
+ * that often change are then better stored elsewhere. Android's also deletes an entry if it fails
+ * while reading it.
  */
 export const writesAllEntries = Platform.OS === 'android';
 

@@ -1,8 +1,5 @@
-import { secureGet, secureRemove, secureSet } from '@/state/persist';
+import { vitalSecrets } from '@/state/persist';
 import { createRemarkKey } from './create-remark-key';
 
-export const { storeRemarkPdk, cacheRemarkPdk, loadRemarkPdk, clearRemarkPdk } = createRemarkKey({
-  get: secureGet,
-  set: secureSet,
-  remove: secureRemove,
-});
+export const { storeRemarkPdk, cacheRemarkPdk, loadRemarkPdk, clearRemarkPdk } =
+  createRemarkKey(vitalSecrets);

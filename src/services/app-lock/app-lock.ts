@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { serverTimeNow } from '@/core/server-clock';
 import { appInfo } from '@/platform/app-info';
-import { isOfThisInstallation, secureGet, secureSet } from '@/state/persist';
+import { isOfThisInstallation, vitalSecrets } from '@/state/persist';
 import * as vault from './biometric-vault';
 import { createAppLock } from './create-app-lock';
 
@@ -16,9 +16,9 @@ const appLock = createAppLock({
   // then, so settings from an earlier installation are ignored.
   async secureGet(key) {
     const isLeftover = appInfo.platform === 'ios' && !(await isOfThisInstallation(key));
-    return isLeftover ? null : secureGet(key);
+    return isLeftover ? null : vitalSecrets.get(key);
   },
-  secureSet,
+  secureSet: vitalSecrets.set,
   serverTimeNow,
 });
 

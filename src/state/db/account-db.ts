@@ -2,7 +2,7 @@ import { timedHydrate } from '@/diagnostics/cold-start';
 import { didHex } from '@/lib/did';
 import { openDatabase, removeDatabase } from '@/platform/database';
 import { searchableText } from '@/services/chat/codecs/searchable-text';
-import { secureStorage } from '@/state/persist';
+import { vitalSecrets } from '@/state/persist';
 import { createAccountDb } from './create-account-db';
 import { runMigrations } from './run-migrations';
 
@@ -19,7 +19,7 @@ export const {
   deleteAccountDb,
 } = createAccountDb({
   driver: { open: openDatabase, remove: removeDatabase },
-  keyStore: secureStorage,
+  keyStore: vitalSecrets,
   migrate: (db) => runMigrations(db, { searchableText }),
   accountId: didHex,
   timed: timedHydrate,
