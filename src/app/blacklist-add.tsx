@@ -52,7 +52,7 @@ export default function BlacklistAddScreen() {
             {...presenceLine(t, item.did, presence.get(didHex(item.did)))}
             avatarRef={item.avatarRef}
             selected={selection.includes(item.did)}
-            onPress={() => toggle(item.did)}
+            onPress={toggle}
           />
         )}
         style={styles.list}

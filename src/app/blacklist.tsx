@@ -155,7 +155,7 @@ function EditList({ blocked, onUnblock, onDone }: ListProps & { onDone: () => vo
               sub={didHex(item.did)}
               avatarRef={item.avatarRef}
               selected={selection.includes(item.did)}
-              onPress={() => toggle(item.did)}
+              onPress={toggle}
             />
           </CardRow>
         )}

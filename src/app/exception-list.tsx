@@ -69,7 +69,7 @@ function AllowList({ list, stored, canSave }: Props) {
             <ContactPickRow
               contact={item}
               selected={selection.includes(item.did)}
-              onPress={() => toggle(item.did)}
+              onPress={toggle}
             />
           )}
           style={styles.list}

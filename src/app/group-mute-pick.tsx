@@ -91,7 +91,7 @@ function Picker({ groupId }: { groupId: string }) {
             did={did}
             name={nameOf(did)}
             selected={selection.includes(did)}
-            onPress={() => toggle(did)}
+            onPress={toggle}
           />
         )}
         ListEmptyComponent={
@@ -135,7 +135,7 @@ interface CandidateProps {
   did: Did;
   name: string;
   selected: boolean;
-  onPress: () => void;
+  onPress: (did: Did) => void;
 }
 
 function Candidate({ did, name, ...props }: CandidateProps) {

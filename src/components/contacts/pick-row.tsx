@@ -21,7 +21,8 @@ interface Props {
   avatarRef?: string;
   compact?: boolean;
   selected: boolean;
-  onPress: () => void;
+  /** Has to stay the same function, or each press would draw all rows again. */
+  onPress: (did: Did) => void;
 }
 
 /** A person in a list, with a checkbox. */
@@ -39,7 +40,7 @@ export function PickRow({
     <Pressable
       role="checkbox"
       aria-checked={selected}
-      onPress={onPress}
+      onPress={() => onPress(did)}
       style={({ pressed }) => [styles.row, compact && styles.compactRow, pressed && styles.pressed]}
     >
       <View style={[styles.tick, selected && styles.ticked]}>

@@ -67,14 +67,11 @@ export function ContactPicker({ title, action, except, isBusy = false, onDone }:
         data={found}
         keyExtractor={({ did }) => bodyOf(did)}
         {...searchedList}
+        windowSize={5}
         ItemSeparatorComponent={Rule}
         CellRendererComponent={BoundedCell}
         renderItem={({ item }) => (
-          <ContactPickRow
-            contact={item}
-            selected={picked.includes(item.did)}
-            onPress={() => toggle(item.did)}
-          />
+          <ContactPickRow contact={item} selected={picked.includes(item.did)} onPress={toggle} />
         )}
         ListEmptyComponent={
           isLoaded ? (

@@ -45,6 +45,7 @@ export function MentionPicker({ candidates, chosenIndex, onPick, onClose }: Prop
         ref={list}
         data={candidates}
         keyExtractor={({ did }) => did}
+        windowSize={5}
         CellRendererComponent={BoundedCell}
         renderItem={({ item, index }) => (
           <Row candidate={item} isChosen={index === chosenIndex} onPress={() => onPick(item)} />

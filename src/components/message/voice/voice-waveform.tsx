@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Animated, StyleSheet, View } from 'react-native';
+import { Animated, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { NATIVE_DRIVER } from '@/platform/views/animation';
 import { C } from '@/theme/tokens';
 
@@ -23,38 +23,40 @@ export function VoiceWaveform({ heard, playing, failed }: Props) {
   }
   return (
     <View style={styles.strip}>
-      {HEIGHTS.map((height, index) => (
-        <Bar key={index} color={colorOf(index)} {...{ height, index, playing }} />
-      ))}
+      {HEIGHTS.map((height, index) => {
+        const style = [styles.bar, { backgroundColor: colorOf(index), height }];
+        return playing ? (
+          <BeatingBar key={index} {...{ index, style }} />
+        ) : (
+          <View key={index} style={style} />
+        );
+      })}
     </View>
   );
 }
 
 interface BarProps {
   index: number;
-  height: number;
-  color: string;
-  playing: boolean;
+  style: StyleProp<ViewStyle>;
 }
 
-function Bar({ index, height, color, playing }: BarProps) {
+/**
+ * Only notes that play have these. Animated views take far longer to draw than others, and a chat
+ * can have hundreds of bars.
+ */
+function BeatingBar({ index, style }: BarProps) {
   const [scale] = useState(() => new Animated.Value(1));
 
   useEffect(() => {
-    if (!playing) return;
     const to = (toValue: number) =>
       Animated.timing(scale, { toValue, duration: BEAT_MS, useNativeDriver: NATIVE_DRIVER });
     const beat = [Animated.delay((index % 6) * 90), to(LOW), to(1)];
     const pulse = Animated.loop(Animated.sequence(beat));
     pulse.start();
-    return () => {
-      pulse.stop();
-      scale.setValue(1);
-    };
-  }, [playing, index, scale]);
+    return () => pulse.stop();
+  }, [index, scale]);
 
-  const look = { backgroundColor: color, height, transform: [{ scaleY: scale }] };
-  return <Animated.View style={[styles.bar, look]} />;
+  return <Animated.View style={[style, { transform: [{ scaleY: scale }] }]} />;
 }
 
 const styles = StyleSheet.create({
