@@ -38,9 +38,10 @@ export const settleOwedAdmission = (
   member: Did | DidHex,
 ): Promise<void> =>
   inTurn(keyOf(did, groupId), async () => {
+    const body = bodyOf(member);
     const owed = await read(keyOf(did, groupId));
-    if (!owed.includes(bodyOf(member))) return;
-    const left = owed.filter((other) => other !== bodyOf(member));
+    if (!owed.includes(body)) return;
+    const left = owed.filter((other) => other !== body);
     await (left.length > 0 ? kvSet(keyOf(did, groupId), left) : kvRemove(keyOf(did, groupId)));
   }).catch(logFailure('[group-key] 待发钥名单更新失败:'));
 

@@ -1,6 +1,7 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
+import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { announcementKeyToShare } from '@/services/groups/announcements/announcement-reader';
@@ -76,6 +77,8 @@ export function createKeyGiving(
    */
   const inDistribution = new Map<string, symbol>();
   const makingUp = createSharedRuns<void>();
+  /** Where looks for owed keys wait, by group id, while newcomers are sent their first key. */
+  const inTurn = createKeyedQueue();
   /**
    * How often this device has tried to send each member a key that they missed. The map's keys name
    * the group and the member.
@@ -241,7 +244,29 @@ export function createKeyGiving(
     }
   }
 
+  async function giveFirstKeys(
+    session: DeviceSession,
+    groupId: string,
+    newcomers: readonly Newcomer[],
+  ): Promise<void> {
+    await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
+    for (const { did, membership: known } of newcomers) {
+      firstKeys.noteNewcomers(groupId, [did]);
+      await serve(session, groupId, did, { known });
+    }
+  }
+
+  /**
+   * Has looks for owed keys wait until newcomers were sent their first key. It is owed until they have
+   * it, so a look would send it a second time. `giving` itself has begun already, and waits for nobody.
+   */
+  function holdLooks(groupId: string, giving: Promise<unknown>): Promise<unknown> {
+    void inTurn(groupId, () => giving);
+    return giving;
+  }
+
   async function giveOwedKeys(session: DeviceSession, groupId: string): Promise<void> {
+    if (inDistribution.has(groupId) || !account.sameAccount(session)) return;
     const owed = await owedAdmissions(session.did, groupId);
     if (owed.every((did) => firstKeys.isSent(groupId, did))) return;
     const members = await listMembers(groupId);
@@ -263,9 +288,9 @@ export function createKeyGiving(
    * first that key, then the system lines.
    */
   async function giveWhatIsOwed(session: DeviceSession, groupId: string): Promise<void> {
-    if (!inDistribution.has(groupId)) {
-      await makingUp.run(`${session.did}/${groupId}`, () => giveOwedKeys(session, groupId));
-    }
+    await makingUp.run(`${session.did}/${groupId}`, () =>
+      inTurn(groupId, () => giveOwedKeys(session, groupId)),
+    );
     if (account.sameAccount(session)) await sendOwedLines(groupId);
   }
 
@@ -290,7 +315,7 @@ export function createKeyGiving(
       if (!session) return console.warn('[relay-service] distributeGroupKey:relay 未启动,跳过');
       const others = members.filter((did) => includeOwn || bodyOf(did) !== bodyOf(session.did));
       firstKeys.noteNewcomers(groupId, others);
-      await giveCurrentKey(session, groupId, others);
+      await holdLooks(groupId, giveCurrentKey(session, groupId, others));
     },
 
     /**
@@ -303,13 +328,7 @@ export function createKeyGiving(
       systemLine?: string,
     ): Promise<void> {
       const session = account.session();
-      if (session) {
-        await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
-        for (const { did, membership: known } of newcomers) {
-          firstKeys.noteNewcomers(groupId, [did]);
-          await serve(session, groupId, did, { known });
-        }
-      }
+      if (session) await holdLooks(groupId, giveFirstKeys(session, groupId, newcomers));
       if (systemLine) await broadcastGroupSystem(groupId, systemLine);
     },
   };

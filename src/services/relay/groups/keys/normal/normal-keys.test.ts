@@ -363,6 +363,33 @@ test('a look for keys while all are sent a new one does not send it twice', asyn
   given.mockRestore();
 });
 
+test.each([{ newcomers: 'members of a new group' }, { newcomers: 'people who are added' }])(
+  'a look for keys while $newcomers are sent theirs only makes up for what got lost',
+  async ({ newcomers }) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    const isNew = newcomers === 'members of a new group';
+    const dids = [ben.did, cat.did];
+    const group = { ownerDid: ann.did, memberDids: isNew ? dids : [], name: 'Walks' };
+    const { groupId } = await ann.normalGroups.createGroup(group);
+    if (!isNew) await ann.normalGroups.addGroupMembers(groupId, dids);
+    let look: Promise<void> | undefined;
+    const toBen = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async () => {
+      // The owner's device looks for missing keys whenever it asks the store for news.
+      look = ann.flows.recoverMissingGroupKey(groupId);
+      for (const _ of [1, 2, 3, 4, 5]) await passTime(100);
+      throw new Error('offline');
+    });
+    const toCat = vi.spyOn(cat.flows, 'ingestGroupKey');
+    await (isNew
+      ? ann.flows.distributeGroupKey(groupId, dids)
+      : ann.flows.admitMembers(groupId, [{ did: ben.did }, { did: cat.did }]));
+    await look;
+    expect([ben, cat].map(({ names }) => names.get(groupId))).toEqual(['Walks', 'Walks']);
+    expect(toCat).toHaveBeenCalledOnce();
+    for (const spy of [toBen, toCat]) spy.mockRestore();
+  },
+);
+
 test('of two removals at once, the key of the second is owed until it is out', async () => {
   const dan = await signIn(network.config, 'twice-dan');
   const eve = await signIn(network.config, 'twice-eve');
