@@ -55,7 +55,7 @@ test.each([
 
 test('shows an entry on the console, with its context', () => {
   setUp().log.pushLog('token', 'info', 'text', { cat: 'config', ctx: { seq: 1 } });
-  expect(console.log).toHaveBeenCalledWith('[push/token] text (config)', '{"seq":1}');
+  expect(console.log).toHaveBeenCalledWith('[push/token] text (config) {"seq":1}');
 });
 
 test('goes on with what an earlier process stored, and keeps the newest', async () => {

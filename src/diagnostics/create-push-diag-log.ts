@@ -195,8 +195,8 @@ function withSuppressed(entry: DiagEntry, suppressed: number, more: object = {})
 
 function echo({ stage, level, msg, cat, ctx }: DiagEntry): void {
   const text = `[push/${stage}] ${msg}${cat ? ` (${cat})` : ''}`;
-  // Each message causes a dozen of these lines, and consoles take long to format objects. So the
-  // context is passed as text.
-  if (level === 'info') console.log(text, formatArgs([ctx ?? '']));
+  // Each message causes a dozen of these lines, and consoles take long to format objects, and on
+  // phones also two texts. So a single text is passed.
+  if (level === 'info') console.log(formatArgs([text, ctx ?? '']));
   else console.warn(text, ctx ?? '');
 }

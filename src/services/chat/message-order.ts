@@ -92,11 +92,10 @@ export function insertLoaded(
   const [oldest] = messages;
   const isOfOlderPage = hasMore && oldest && cmpMessage(message, oldest) < 0;
   if (isOfOlderPage) return messages;
-  // Appending is checked first because thousands of messages can arrive in a row, nearly all of
-  // them newest.
-  const newest = messages.at(-1);
-  const isNewest = newest && cmpMessage(newest, message) <= 0;
-  return isNewest ? [...messages, message] : insertSorted(messages, message);
+  // The place is searched from the end because thousands of messages can arrive in a row, nearly all
+  // of them newest, or older only than a text that came first or waits to be sent.
+  const place = messages.findLastIndex((other) => cmpMessage(other, message) <= 0) + 1;
+  return [...messages.slice(0, place), message, ...messages.slice(place)];
 }
 
 const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);

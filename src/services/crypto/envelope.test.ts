@@ -55,6 +55,11 @@ describe('an altered envelope', () => {
       alter: { grant: signGrant(generateAccountIk(), grant.signerPub, DID) },
       message: 'Grant 未链回该 account-IK。',
     },
+    {
+      what: 'device in the grant',
+      alter: { grant: { ...grant, signerPub: accountPub } },
+      message: 'Grant 未链回该 account-IK。',
+    },
     { what: 'body', alter: { body: new Uint8Array(20) }, message: '发送方 sig_signer 校验失败。' },
     { what: 'list of wraps', alter: { wraps: [] }, message: '本设备在该 bundle 中无可解的 wrap。' },
   ])("doesn't open, nor touch the session: $what", ({ alter, message }) => {

@@ -52,10 +52,17 @@ export function x25519KeyPair(): KeyPair {
 export const toX25519 = (signPub: Uint8Array): Uint8Array =>
   primitives.ed25519.toX25519PublicKey(signPub);
 
+/**
+ * The secret X25519 key that belongs to `toX25519(publicKey)`. On phones it takes a small part of the
+ * time that the public one takes.
+ */
+export const toX25519Secret = ({ secretKey, publicKey }: KeyPair): Uint8Array =>
+  primitives.ed25519.toX25519PrivateKey(concatBytes(secretKey, publicKey));
+
 /** The key pair that decrypts what was encrypted with the X25519 form of a public Ed25519 key. */
-export const toX25519Pair = ({ secretKey, publicKey }: KeyPair): KeyPair => ({
-  secretKey: primitives.ed25519.toX25519PrivateKey(concatBytes(secretKey, publicKey)),
-  publicKey: toX25519(publicKey),
+export const toX25519Pair = (pair: KeyPair): KeyPair => ({
+  secretKey: toX25519Secret(pair),
+  publicKey: toX25519(pair.publicKey),
 });
 
 export const x25519SharedSecret = (secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>

@@ -1,7 +1,13 @@
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { type DeviceKeys, type PreKeyBundle, verifySpkSig } from './device-keys';
 import { CryptoError } from './errors';
-import { deriveKey, toX25519, toX25519Pair, x25519KeyPair, x25519SharedSecret } from './primitives';
+import {
+  deriveKey,
+  toX25519,
+  toX25519Secret,
+  x25519KeyPair,
+  x25519SharedSecret,
+} from './primitives';
 
 /** What the responder needs to calculate the initiator's secret. All fields are hexadecimal. */
 export interface X3dhInitMessage {
@@ -23,7 +29,7 @@ export function x3dhInitiate(
   const ephemeral = x25519KeyPair();
 
   const secrets = [
-    x25519SharedSecret(toX25519Pair(ik).secretKey, spkPub),
+    x25519SharedSecret(toX25519Secret(ik), spkPub),
     x25519SharedSecret(ephemeral.secretKey, toX25519(hexToBytes(bundle.ikPub))),
     x25519SharedSecret(ephemeral.secretKey, spkPub),
   ];
@@ -51,7 +57,7 @@ export function x3dhRespond(
   const ephemeral = hexToBytes(ekPub);
   const secrets = [
     x25519SharedSecret(spk.secretKey, toX25519(hexToBytes(ikPub))),
-    x25519SharedSecret(toX25519Pair(ik).secretKey, ephemeral),
+    x25519SharedSecret(toX25519Secret(ik), ephemeral),
     x25519SharedSecret(spk.secretKey, ephemeral),
   ];
   if (opkPub !== null) {

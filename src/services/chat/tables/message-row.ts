@@ -54,7 +54,11 @@ export const MESSAGE_COLUMNS = ['id', ...Object.keys(changingColumnsOf(EMPTY))].
 /** Builds a row from the values of `MESSAGE_COLUMNS`, in the same order. */
 export function messageRowOf(values: readonly unknown[]): MessageRow {
   const row: Record<string, unknown> = {};
-  for (const [place, name] of MESSAGE_COLUMNS.entries()) row[name] = values[place];
+  // The app's start waits for thousands of these calls. On phones, "for … of" takes three times as
+  // long.
+  MESSAGE_COLUMNS.forEach((name, place) => {
+    row[name] = values[place];
+  });
   return row as unknown as MessageRow;
 }
 
