@@ -16,6 +16,14 @@ const NONE = { canPublish: false, canSubscribe: false };
 const TICKET = { ...ALL, room: ROOM, identity: 'ann' };
 
 const openPage = browserPages('test-page.ts');
+/** Lets the package for calls take the browser for Safari, where it goes ways of its own. */
+const openSafari = () =>
+  openPage((page) =>
+    page.addInitScript(() => {
+      const value = 'Mozilla/5.0 (Macintosh) AppleWebKit/605.1.15 Version/18.6 Safari/605.1.15';
+      Object.defineProperty(navigator, 'userAgent', { value });
+    }),
+  );
 
 interface Person {
   identity: string;
@@ -64,7 +72,10 @@ async function setUp() {
 
 test('two hear and see each other, also after one has left and come back', async () => {
   const { rooms, onPresence, connect, join } = await setUp();
-  const [ann, bob] = await Promise.all([join('ann', { hasLargeCamera: true }), join('bob')]);
+  const [ann, bob] = await Promise.all([
+    join('ann', { hasLargeCamera: true }),
+    connect({ identity: 'bob', page: await openSafari() }),
+  ]);
   await allReceive([ann, bob]);
   await expect.poll(() => eventsOf(ann)).toContain('bob speaks');
   expect(await ann.page.evaluate(() => device.peerConnection()?.connectionState)).toBe('connected');
