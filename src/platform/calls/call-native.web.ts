@@ -37,7 +37,11 @@ function shake(pattern: VibratePattern): void {
 }
 
 function createLoop(sound: number | string) {
-  let player: HTMLAudioElement | undefined;
+  const player = new Audio();
+  player.loop = true;
+  // Safari plays only an audio element that was loaded during a click, and calls come without one.
+  const prepare = () => player.paused && player.load();
+  document.addEventListener('click', prepare, { capture: true, once: true });
 
   return {
     /**
@@ -45,18 +49,12 @@ function createLoop(sound: number | string) {
      * touch the page first.
      */
     async start(): Promise<void> {
-      player?.pause();
-      const current = new Audio(String(sound));
-      player = current;
-      current.loop = true;
-      await current.play().catch((error) => {
+      player.src = String(sound);
+      await player.play().catch((error) => {
         // `play` also rejects if the sound is stopped before it begins. That is no failure.
-        if (player === current) throw error;
+        if (error.name !== 'AbortError') throw error;
       });
     },
-    stop(): void {
-      player?.pause();
-      player = undefined;
-    },
+    stop: () => player.pause(),
   };
 }
