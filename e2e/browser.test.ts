@@ -33,6 +33,25 @@ test('a second tab starts nothing, and goes on when the first one closes', async
   await expect.poll(() => connections.length).toBeGreaterThan(0);
 });
 
+test('a page that has lost its storage starts anew', async ({ appAddress, openPhone }) => {
+  const { page, see } = await openPhone('liv');
+  await see('创建身份');
+  // Once an iPhone has ended the process that keeps a page's storage, the page can open nothing.
+  await page.evaluate(() => {
+    IDBFactory.prototype.open = () => {
+      const error = new DOMException('lost', 'UnknownError');
+      const request = { error } as IDBOpenDBRequest;
+      setTimeout(() => request.onerror?.(new Event('error')));
+      return request;
+    };
+  });
+  const browser = await page.context().newCDPSession(page);
+  const kept = { origin: appAddress, storageTypes: 'indexeddb' };
+  const closeDatabases = () => browser.send('Storage.clearDataForOrigin', kept);
+  await Promise.all([page.waitForEvent('load'), closeDatabases()]);
+  await see('创建身份');
+});
+
 test('each visit begins with the fonts that the last one needed', async ({ openPhone }) => {
   const { page } = await openPhone('kim');
   const greek = '/fonts/RobotoMono-Medium-greek.woff2';
