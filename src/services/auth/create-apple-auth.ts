@@ -14,24 +14,22 @@ interface AppleAuthPorts {
   } | null;
   readonly returnUrl: string;
   openAuthBrowser(url: string, returnUrl: string): Promise<AuthBrowserAnswer>;
-  randomUuid?(): string;
 }
 
 export function createAppleAuth(ports: AppleAuthPorts) {
-  const { openAuthBrowser, randomUuid = () => crypto.randomUUID() } = ports;
-
   async function askApple(nonce: string): Promise<{ idToken: string } | null> {
-    const { webLogin, returnUrl } = ports;
+    const { webLogin, returnUrl, openAuthBrowser } = ports;
     if (!webLogin) return null;
 
-    const state = randomUuid();
     const query = Object.entries({
       response_type: 'code id_token',
       response_mode: 'form_post',
       client_id: webLogin.servicesId,
       redirect_uri: webLogin.redirectUri,
       scope: 'name email',
-      state,
+      // Android shows a page again that was left open, instead of opening a new one. Its answer is
+      // as good, if the nonce is the same.
+      state: nonce,
       nonce,
     }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
     const { type, url } = await openAuthBrowser(
@@ -44,7 +42,7 @@ export function createAppleAuth(ports: AppleAuthPorts) {
     }
 
     const answer = parseCallbackParams(url);
-    if (answer.state !== state) {
+    if (answer.state !== nonce) {
       console.warn('[apple-auth] 回调 state 不一致,已拒绝(伪造或串会话)');
       return null;
     }
