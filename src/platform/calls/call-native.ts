@@ -135,8 +135,6 @@ const FIRST_ANDROID_THAT_MUTES = 35;
  * is shown late could ring on after its call.
  */
 const inTurn = createQueue();
-/** Whether Android may have muted the app. As long as it hasn't, there is no such notification. */
-let wasMuted = false;
 
 /**
  * Rings at the volume of the phone's ringer, which may be silent. `plugins/own-ringtone` adds the
@@ -147,17 +145,21 @@ const androidRingtone: Ringtone = {
     if (sound) phone.startRingtone('_BUNDLE_', vibrate ? [0, ...RING_PULSES] : [], 'default', 0);
     else if (vibrate) Vibration.vibrate([0, ...RING_PULSES]);
     if (!sound || !title || !mayBeMuted()) return;
-    wasMuted = true;
+    // The ringtone has just asked the same, but its package doesn't tell the answer.
+    const answer = phone.requestAudioFocus();
     // Nobody waits for this, because a call's push has to fetch the invite meanwhile.
-    inTurn(() => ringIfMuted(title)).catch(logFailure('[call] muted, and no notification rings:'));
+    inTurn(async () => {
+      if ((await answer) === 'AUDIOFOCUS_REQUEST_FAILED') await ringByNotification(title);
+    }).catch(logFailure('[call] muted, and no notification rings:'));
   },
   async stop() {
     Vibration.cancel();
     phone.stopRingtone();
-    if (wasMuted) {
-      const isSilent = inTurn(() => notifications.cancelDisplayedNotification(RINGING));
-      await isSilent.catch(logFailure('[call] ringing notification not removed:'));
-    }
+    // The notification may come from an earlier process, which died while the phone rang. Nobody
+    // waits for this, because an answered call begins only after the line below.
+    inTurn(() => notifications.cancelDisplayedNotification(RINGING)).catch(
+      logFailure('[call] ringing notification not removed:'),
+    );
     // `stopRingtone` returns no promise, but the package runs its functions in order. So when this
     // one resolves, the phone's sound is back as it was before the ringing.
     await phone.abandonAudioFocus();
@@ -174,13 +176,11 @@ const mayBeMuted = (): boolean =>
   !isRunning;
 
 /**
- * Lets a notification ring if Android has refused the ringtone, which then only vibrates. This is
- * not the notification that names the caller, because that one is shown again with new texts and
- * disappears when the user opens the app. Both would end its sound.
+ * Rings instead of the ringtone, which only vibrates if Android refuses its sound. This is not the
+ * notification that names the caller, because that one is shown again with new texts and disappears
+ * when the user opens the app. Both would end its sound.
  */
-async function ringIfMuted(title: string): Promise<void> {
-  // The ringtone has just asked the same, but its package doesn't tell the answer.
-  if ((await phone.requestAudioFocus()) !== 'AUDIOFOCUS_REQUEST_FAILED') return;
+async function ringByNotification(title: string): Promise<void> {
   await notifications.createChannel({
     ...{ id: RINGING_CHANNEL, name: title },
     ...{ sound: 'incallmanager_ringtone', vibration: false },

@@ -177,6 +177,19 @@ test('a call is heard once, also if Android mutes the app', async () => {
   expect([heard(), phone.holdsSound]).toEqual([[], false]);
 });
 
+test('a call that outlives the app falls silent when it is declined', async () => {
+  const { ringtone } = await load('android');
+  const { setAppState } = await import('@/platform/app-state.node.ts');
+  setAppState('background');
+  phone.isMuted = true;
+  await ringtone.start(ALOUD);
+  await vi.waitFor(() => expect(phone.ringing.size).toBe(1));
+  const restarted = await load('android');
+  await restarted.ringtone.stop();
+  expect(phone.ringing.size).toBe(0);
+  phone.isMuted = false;
+});
+
 test.each([
   ['in front', 35, 'active', false],
   ['behind others with a service', 35, 'background', true],
