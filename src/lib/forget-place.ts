@@ -15,6 +15,9 @@ const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/
  */
 const UNKNOWN_PART = 'blAn';
 
+/** More than any picture has. Without a limit, a crafted one could block the app for minutes. */
+const MOST_PLACES = 20;
+
 /** Removes the location from a picture by overwriting it in `file`. */
 export function forgetPlace(file: Uint8Array): void {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
@@ -94,13 +97,14 @@ function cleanAnywhere(file: Uint8Array): void {
   }
 }
 
-/** The places in a file at which a text begins. */
+/** The first places in a file at which a text begins. */
 function placesOf(text: string, file: Uint8Array): number[] {
   const bytes = Array.from(text, (letter) => letter.charCodeAt(0));
   const [first = 0] = bytes;
   const places: number[] = [];
   for (let at = file.indexOf(first); at >= 0; at = file.indexOf(first, at + 1)) {
     if (bytes.every((byte, index) => file[at + index] === byte)) places.push(at);
+    if (places.length === MOST_PLACES) break;
   }
   return places;
 }
