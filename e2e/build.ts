@@ -12,6 +12,6 @@ declare module 'vitest' {
 export default async function build({ provide, vitest }: TestProject): Promise<void> {
   provide('phoneProgram', await bundlePhone());
   // The web app is built only if some tests need a browser, because that takes a minute.
-  const isElsewhere = (path: string) => /\/e2e\/(android|headless)\//.test(path);
+  const isElsewhere = (path: string) => /\/e2e\/(headless|phones)\//.test(path);
   if (!vitest.state.getPaths().every(isElsewhere)) await buildWebApp();
 }

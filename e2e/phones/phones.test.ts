@@ -10,9 +10,9 @@ import type { LocalNetwork } from '../../localnet/network.ts';
 import { WAIT_MS } from '../../test/patience.ts';
 import * as headless from '../headless/person.ts';
 import { test } from '../kit.ts';
-import { type AndroidPhone, startAndroid } from './android-phone.ts';
-import { buildBundle } from './build-bundle.ts';
+import { buildBundles, type System } from './build-bundles.ts';
 import { DOCUMENT, FILM, PICTURE, RECORDING } from './host.ts';
+import { type SimulatedPhone, startSimulatedPhone } from './simulated-phone.ts';
 
 /** Recognises warnings in the phone's log about code that doesn't work on phones. */
 const FAULT =
@@ -24,17 +24,19 @@ const PAGES = readdirSync('src/app', { recursive: true, encoding: 'utf8' })
   .filter((name) => name.endsWith('.tsx') && !name.endsWith('_layout.tsx'))
   .sort();
 
-const bundle = buildBundle();
+const SYSTEMS = ['android', 'ios'] as const;
 
-test('on Android two people sign up and talk, also after a restart', async ({ network }) => {
-  const { start, faults } = phonesOn(network);
+const bundles = buildBundles();
+
+test.for(SYSTEMS)('on %s two people sign up, write and call', async (system, { network }) => {
+  const { start, faults } = phonesOn(network, system);
   const [ada, ben] = [start('ada'), start('ben')];
   await Promise.all([signUp(ada, 'Google'), signUp(ben, 'Apple')]);
-  await takeName(ben, 'benjamin');
+  await takeName(ben, `benjamin${system}`);
 
   await ada.go('contact-add');
   await ada.write('搜索 DID / 用户名', 'benja');
-  await ada.press('@benjamin');
+  await ada.press(`@benjamin${system}`);
   await ada.press('完成');
   await ada.press('发消息');
   await send(ada, 'Shall we meet? 你好 😀');
@@ -43,6 +45,15 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   await ben.choose('Shall we meet?', '👍');
   await ada.see('👍');
 
+  await ada.press('语音通话');
+  await ben.see('来电…');
+  await ben.hearRing();
+  await ben.press('接听');
+  await ada.see('接通中...');
+  await ada.press('挂断');
+  // The chat of both shows the call once it is over.
+  await ben.see('语音通话 · ');
+
   ada.stop();
   await send(ben, 'On Sunday');
   await start('ada').see('On Sunday');
@@ -50,16 +61,13 @@ test('on Android two people sign up and talk, also after a restart', async ({ ne
   expect(faults()).toEqual([]);
 });
 
-test('on Android media come and go, and a notification opens the app', async ({
-  network,
-  startPhone,
-}) => {
-  const { start, faults } = phonesOn(network);
-  const [fay] = await headless.join(startPhone, 'fay');
+test.for(SYSTEMS)('on %s media come and go', async (system, { network, startPhone }) => {
+  const { start, faults } = phonesOn(network, system);
+  const [fay] = await headless.join(startPhone, `fay-${system}`);
   const eve = start('eve');
   await signUp(eve, 'Google');
-  await takeName(eve, 'evelyn');
-  const found = await fay.phone.find('evelyn');
+  await takeName(eve, `evelyn${system}`);
+  const found = await fay.phone.find(`evelyn${system}`);
   const did = 'did' in found ? found.did : '';
   await fay.phone.setNickname('Fay');
   await eve.leave();
@@ -109,6 +117,9 @@ test('on Android media come and go, and a notification opens the app', async ({
     await eve.press('附件');
     await eve.see(filmTile);
     await eve.press(tile);
+    // The button for sending comes with this field. Without it, the word would be found in the
+    // "已发送" of an earlier message.
+    await eve.see('添加说明');
     await eve.press('发送');
     await expectAtFay(content);
   }
@@ -246,13 +257,16 @@ test('on Android texts are translated without a server', async ({ network, start
   expect(faults()).toEqual([]);
 });
 
-function phonesOn({ config }: LocalNetwork) {
-  const phones: AndroidPhone[] = [];
-  const folder = mkdtempSync(join(nodeFolder('android'), 'phones-'));
+function phonesOn({ config }: LocalNetwork, system: System = 'android') {
+  const phones: SimulatedPhone[] = [];
+  const folder = mkdtempSync(join(nodeFolder('phones'), `${system}-`));
   return {
     /** Starts a phone. A name that was used before restarts that phone. */
-    start(name: string): AndroidPhone {
-      const phone = startAndroid({ bundle, config, name, folder: join(folder, name) });
+    start(name: string): SimulatedPhone {
+      const phone = startSimulatedPhone({
+        ...{ system, bundle: bundles[system], config },
+        ...{ name: `${name}-${system}`, folder: join(folder, name) },
+      });
       phones.push(phone);
       onTestFinished(phone.stop);
       return phone;
@@ -261,13 +275,13 @@ function phonesOn({ config }: LocalNetwork) {
   };
 }
 
-async function signUp(phone: AndroidPhone, provider: string): Promise<void> {
+async function signUp(phone: SimulatedPhone, provider: string): Promise<void> {
   for (const button of ['创建身份', `使用 ${provider} 账号创建`, '开始聊天'])
     await phone.press(button);
   await phone.see('还没有聊天');
 }
 
-async function takeName(phone: AndroidPhone, username: string): Promise<void> {
+async function takeName(phone: SimulatedPhone, username: string): Promise<void> {
   await phone.go('profile');
   await phone.press('用户名');
   await phone.write('用户名', username);
@@ -277,7 +291,7 @@ async function takeName(phone: AndroidPhone, username: string): Promise<void> {
   await phone.press('返回');
 }
 
-async function send(phone: AndroidPhone, text: string): Promise<void> {
+async function send(phone: SimulatedPhone, text: string): Promise<void> {
   await phone.write('输入消息', text);
   await phone.press('发送');
 }

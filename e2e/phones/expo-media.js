@@ -1,6 +1,5 @@
 import { nothing, waysToHost } from './stand-in.js';
 
-const STORAGE = 'file:///storage/emulated/0';
 const SIZE = { width: 60, height: 40 };
 
 /**
@@ -8,7 +7,7 @@ const SIZE = { width: 60, height: 40 };
  * as it does on a phone.
  */
 export function mediaModules(ports, SharedObject) {
-  const { call, later } = ports;
+  const { call, later, system } = ports;
   const { slow } = waysToHost(ports);
   let made = 0;
 
@@ -60,7 +59,7 @@ export function mediaModules(ports, SharedObject) {
       this.emit('statusChange', change);
     }
     generateThumbnailsAsync() {
-      return slow(() => [new Picture(call('readFrame', this.source.uri))])();
+      return slow(() => [new Picture(system.readFrame(this.source.uri))])();
     }
     play() {}
     pause() {}
@@ -72,10 +71,12 @@ export function mediaModules(ports, SharedObject) {
       this.source = source;
     }
     play() {
-      // A missing file can't be played. The app's own sounds have no "file:" address, and are never
-      // missing.
       const { uri = '' } = this.source ?? {};
-      const isLoaded = !uri.startsWith('file:') || call('info', uri).exists;
+      // An iPhone's ringtone is a sound like any other.
+      if (uri.endsWith('/ringtone.wav')) ports.isRinging = true;
+      // A missing file can't be played. The app's own sounds have no "file:///" address, and are
+      // never missing.
+      const isLoaded = !uri.startsWith('file:///') || call('info', uri).exists;
       const status = { isLoaded, playing: isLoaded, currentTime: 0 };
       later(() => this.emit('playbackStatusUpdate', status));
     }
@@ -104,15 +105,10 @@ export function mediaModules(ports, SharedObject) {
     }
   }
 
-  const inLibrary = (id, mediaType, path) => ({
-    ...{ id, mediaType, ...SIZE, duration: mediaType === 'video' ? 1883 : 0 },
-    // Android's media library doesn't encode paths, even if they contain spaces or "%".
-    ...{ uri: STORAGE + path, filename: path, creationTime: 0, modificationTime: Number(id) },
-  });
   const LIBRARY = [
-    inLibrary('2', 'video', '/My films/Sea 100% (1).mp4'),
-    inLibrary('1', 'photo', '/DCIM/Lake 100%.png'),
-  ];
+    { ...system.film, mediaType: 'video', duration: 1883, modificationTime: 2 },
+    { ...system.photo, mediaType: 'photo', duration: 0, modificationTime: 1 },
+  ].map((asset) => ({ ...asset, ...SIZE, filename: asset.uri, creationTime: 0 }));
   const allowed = slow(() => ({ granted: true, canAskAgain: true, status: 'granted' }));
   const names = (...all) => Object.fromEntries(all.map((name) => [name, name]));
 
@@ -130,11 +126,12 @@ export function mediaModules(ports, SharedObject) {
         const assets = LIBRARY.filter((asset) => mediaType.includes(asset.mediaType));
         return { assets, endCursor: '2', hasNextPage: false, totalCount: assets.length };
       }),
+      getAssetInfoAsync: slow((id) => LIBRARY.find((asset) => asset.id === id)),
     },
     ExpoDocumentPicker: {
       getDocumentAsync: slow(() => ({
         canceled: false,
-        assets: [{ uri: 'content://documents/storage/map%3A1', name: 'Map 1.txt', size: 11 }],
+        assets: [{ uri: system.document, name: 'Map 1.txt', size: 11 }],
       })),
     },
   };
