@@ -94,3 +94,14 @@ test('what was removed never comes back from its copy', async () => {
   expect(await vitalSecrets.get('lock')).toBeNull();
   expect([...android.phone.entries.keys()].join()).not.toContain('lock');
 });
+
+test('no other secret is lost if the key store fails while one and its copy are stored', async () => {
+  const { vitalSecrets, secureStorage } = await start();
+  await vitalSecrets.set('database', 'key');
+  await vi.waitFor(async () => expect(await secureStorage.get('copy.database')).toBe('key'));
+
+  android.phone.failures = 2;
+  await vitalSecrets.set('device', 'keys');
+  await vi.waitFor(async () => expect(await secureStorage.get('copy.device')).toBe('keys'));
+  expect(await vitalSecrets.get('database')).toBe('key');
+});

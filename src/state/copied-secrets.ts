@@ -48,8 +48,8 @@ export function createCopiedSecrets(ports: CopiedSecretsPorts): Secrets {
     // While the key store still fails, reading the copy would delete that, too.
     await ports.checkKeyStore();
     const text = await secrets.get(COPY + name);
-    if (text !== null)
-      await secrets.set(name, text).catch(logFailure('[persist] secret not restored:'));
+    if (text === null) await texts.remove(COPIED + name);
+    else await secrets.set(name, text).catch(logFailure('[persist] secret not restored:'));
     return text;
   }
 
@@ -80,13 +80,14 @@ export function createCopiedSecrets(ports: CopiedSecretsPorts): Secrets {
 }
 
 /**
- * Keeps copies apart, because Android encrypts each service's secrets with a key of its own. If the
- * key store fails while a secret is written, `expo-secure-store` makes a new key for its service,
- * and can't decrypt the others any more.
+ * Gives each copy a service of its own, because Android encrypts each service's secrets with a key
+ * of its own. If the key store fails while a secret is written, `expo-secure-store` makes a new key
+ * for its service, and can't decrypt the others any more. The service's name is a digest, because
+ * Android keeps it when the identity that the copy's name contains is removed.
  */
 export function withCopiesApart(store: SecureStore): SecureStore {
   const placeOf = (name: string, options?: SecureStoreOptions) =>
-    name.startsWith(COPY) ? { ...options, service: 'copies' } : options;
+    name.startsWith(COPY) ? { ...options, service: digestOf(name) } : options;
   return {
     ...store,
     getItem: (name, options) => store.getItem(name, placeOf(name, options)),
@@ -95,6 +96,6 @@ export function withCopiesApart(store: SecureStore): SecureStore {
   };
 }
 
-/** Too short to tell anything about the text, but different for each change. */
+/** Too short to tell anything about the text, but nearly always different for another one. */
 const digestOf = (text: string): string =>
   bytesToHex(primitives.sha256(utf8ToBytes(text)).subarray(0, 4));

@@ -19,7 +19,7 @@ const NONCE_BYTES = 24;
  */
 export function createSealedTexts(
   texts: StringStore,
-  secrets: Pick<SecureStorage, 'get' | 'set' | 'remove'>,
+  secrets: Pick<SecureStorage, 'get' | 'remove'>,
   /** Keeps the encryption key. */
   vitalSecrets: Pick<SecureStorage, 'get' | 'set'>,
 ): Pick<SecureStorage, 'get' | 'set' | 'remove'> {
