@@ -1,7 +1,7 @@
 /**
  * Adds the functions that turn bytes into hexadecimal digits and back, which phones lack. Import this
  * first: `@noble/hashes` uses them if they are there when it loads. Its own take several times as
- * long on phones, and a text that arrives needs sixty of them.
+ * long on phones, and each text that arrives needs sixty conversions.
  */
 
 const DIGITS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));

@@ -15,8 +15,11 @@ const HIDDEN_NOTES = /^(XML:com\.adobe\.xmp\0|Raw profile type (exif|APP1|xmp))/
  */
 const UNKNOWN_PART = 'blAn';
 
-/** More than any picture has. Without a limit, a crafted one could block the app for minutes. */
-const MOST_PLACES = 20;
+/**
+ * No picture has as many Exif or XMP data. Without a limit, a crafted one could block the app for
+ * minutes.
+ */
+const MOST_STARTS = 20;
 
 /** Removes the location from a picture by overwriting it in `file`. */
 export function forgetPlace(file: Uint8Array): void {
@@ -87,26 +90,26 @@ function cleanWebP(file: Uint8Array, view: DataView): void {
  * XMP data are found there by how they begin.
  */
 function cleanAnywhere(file: Uint8Array): void {
-  for (const start of [...placesOf('II*\0', file), ...placesOf('MM\0*', file)]) {
+  for (const start of [...startsOf('II*\0', file), ...startsOf('MM\0*', file)]) {
     forgetPlaceInNotes(file.subarray(start));
   }
-  const ends = placesOf('</x:xmpmeta>', file);
-  for (const start of placesOf('<x:xmpmeta', file)) {
-    const end = ends.find((place) => place > start);
+  const ends = startsOf('</x:xmpmeta>', file);
+  for (const start of startsOf('<x:xmpmeta', file)) {
+    const end = ends.find((other) => other > start);
     if (end) forgetPlaceInMarkup(file.subarray(start, end));
   }
 }
 
-/** The first places in a file at which a text begins. */
-function placesOf(text: string, file: Uint8Array): number[] {
+/** The first positions in a file at which a text begins. */
+function startsOf(text: string, file: Uint8Array): number[] {
   const bytes = Array.from(text, (letter) => letter.charCodeAt(0));
   const [first = 0] = bytes;
-  const places: number[] = [];
+  const starts: number[] = [];
   for (let at = file.indexOf(first); at >= 0; at = file.indexOf(first, at + 1)) {
-    if (bytes.every((byte, index) => file[at + index] === byte)) places.push(at);
-    if (places.length === MOST_PLACES) break;
+    if (bytes.every((byte, index) => file[at + index] === byte)) starts.push(at);
+    if (starts.length === MOST_STARTS) break;
   }
-  return places;
+  return starts;
 }
 
 const textAt = (bytes: Uint8Array, start: number, length: number): string =>

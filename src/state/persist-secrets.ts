@@ -28,7 +28,7 @@ export { isOfThisInstallation, removeOwned };
 
 export const secureStorage = { ...secrets, set: setSecret, remove: removeSecret };
 
-/** The store for secrets that nothing could replace. */
+/** The store for secrets that nothing could replace. It keeps copies, as Android may lose one. */
 export const vitalSecrets = writesAllEntries
   ? createCopiedSecrets({
       texts: preferences,

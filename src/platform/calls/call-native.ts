@@ -156,7 +156,7 @@ const androidRingtone: Ringtone = {
     Vibration.cancel();
     phone.stopRingtone();
     // The notification may come from an earlier process, which died while the phone rang. Nobody
-    // waits for this, because an answered call begins only after the line below.
+    // waits for this, because an answered call begins only when this function has ended.
     inTurn(() => notifications.cancelDisplayedNotification(RINGING)).catch(
       logFailure('[call] ringing notification not removed:'),
     );

@@ -3,10 +3,10 @@ import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system';
 
 /**
- * The disk can only be full if less than this is free. Phones also count space that they keep for
- * themselves.
+ * The disk can only be full if phones say that less than this is free. It is much, because they also
+ * count space that no app may use.
  */
-const LITTLE_SPACE = 1024 ** 3;
+const LITTLE_SPACE_BYTES = 1024 ** 3;
 
 /** Draws a picture, passes it to `use` and then releases it. Otherwise it would stay in memory. */
 export async function draw<T>(
@@ -30,7 +30,8 @@ export async function drawJpeg(drawing: ImageManipulatorContext, quality: number
   const options = { compress: quality, format: SaveFormat.JPEG };
   const { uri } = await draw(drawing, (image) => image.saveAsync(options));
   // If the disk is full, Android saves only a part of the picture, and reports no error.
-  if ((fileSystem.freeSpace() ?? 0) > LITTLE_SPACE || hasEnd(fileSystem.read(uri))) return uri;
+  if ((fileSystem.freeSpace() ?? 0) > LITTLE_SPACE_BYTES || hasEnd(fileSystem.read(uri)))
+    return uri;
   fileSystem.remove(uri);
   throw new CodedError('ENOSPC', 'No space left on device');
 }

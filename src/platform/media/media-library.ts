@@ -166,7 +166,8 @@ export async function mediaFileUri(assetId: string): Promise<string | null> {
       ? await asset.getUri()
       : (await MediaLibrary.getAssetInfoAsync(assetId)).localUri;
   if (!uri || isReadable(uri)) return uri ?? null;
-  // The ID alone isn't enough, because it stays the same if the user crops the photo.
+  // The copy's name also tells when the photo was changed, because its ID stays the same if the user
+  // crops it.
   const edition = `${assetId}-${await asset.getModificationTime()}`.replace(/\W/g, '-');
   const [extension = ''] = /\.\w+(?=#|$)/.exec(uri) ?? [];
   return copies.run(edition, () => copyOf(assetId, edition + extension));

@@ -44,5 +44,5 @@ test('a transparent picture stands on white, and looks as before', async () => {
   const differences = after.map((value, at) => Math.abs(value - (before[at] ?? 0)));
   expect(Math.max(...differences)).toBeLessThan(3);
   expect(await onWhite(Uint8Array.from(atob(OPAQUE), (byte) => byte.charCodeAt(0)))).toBeNull();
-  await expect(onWhite(bytes.slice(0, -100))).rejects.toThrow('incomplete');
+  await expect(onWhite(bytes.slice(0, -100))).rejects.toMatchObject({ code: 'ENOSPC' });
 });

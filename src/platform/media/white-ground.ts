@@ -1,5 +1,6 @@
 import { Unzlib } from 'fflate';
 import { breathe } from '@/lib/breather';
+import { CodedError } from '@/lib/errors';
 
 const HEADER_BYTES = 54;
 const WHITE = 255;
@@ -53,7 +54,7 @@ async function unpackRows(png: Uint8Array, view: DataView, length: number) {
     await breathe();
     unpacking.push(png.subarray(start + 8, start + 8 + view.getUint32(start)));
   }
-  if (end < length) throw new Error('The PNG is incomplete');
+  if (end < length) throw new CodedError('ENOSPC', 'No space left on device');
   return rows;
 }
 

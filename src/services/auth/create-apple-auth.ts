@@ -27,8 +27,8 @@ export function createAppleAuth(ports: AppleAuthPorts) {
       client_id: webLogin.servicesId,
       redirect_uri: webLogin.redirectUri,
       scope: 'name email',
-      // Android shows a page again that was left open, instead of opening a new one. Its answer is
-      // as good, if the nonce is the same.
+      // Android may show an earlier attempt's page again, instead of opening a new one. Its answer is
+      // as good if it has the same nonce, so the nonce also serves as the state.
       state: nonce,
       nonce,
     }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
