@@ -2,10 +2,10 @@ export const INDEX_LETTERS: readonly string[] = [...'#ABCDEFGHIJKLMNOPQRSTUVWXYZ
 
 /**
  * The first Chinese character of each letter in pinyin order. Characters with the same sound are
- * sorted by strokes. No pinyin begins with I, U or V. A needs no entry, because it has all characters
- * before those of B. Its first one also differs: older phones read 吖 as "ya".
+ * sorted by strokes. No pinyin begins with I, U or V.
  */
 export const PINYIN_ANCHORS: readonly (readonly [letter: string, anchor: string])[] = [
+  ['A', '吖'],
   ['B', '八'],
   ['C', '嚓'],
   ['D', '咑'],
@@ -54,7 +54,8 @@ export function nameInitial(name: string | null | undefined): string {
 function pinyinInitial(character: string): string {
   if (!pinyin) return '#';
   let initial = 'A';
-  for (const [letter, anchor] of PINYIN_ANCHORS) {
+  // A is left out, because older phones read 吖 as "ya". All characters before B belong to A anyway.
+  for (const [letter, anchor] of PINYIN_ANCHORS.slice(1)) {
     if (pinyin.compare(character, anchor) < 0) break;
     initial = letter;
   }
