@@ -11,12 +11,12 @@ test('whoever comes into a private group, or comes back, reads its announcement'
   const [ann, ben, cat] = await join(startPhone, 'ann', 'ben', 'cat');
   const { phone: tablet } = await joinAgain(startPhone, 'ann');
   const masks = await ann.phone.makePrivateGroup('Masks');
-  const link = await ann.phone.inviteTo(masks);
-  await ben.phone.joinGroup(link);
   const keysOn = async (phone: HeadlessPhone) => (await phone.groupSecrets(masks)).keys;
-  for (const phone of [ben.phone, tablet]) {
-    await expect.poll(() => keysOn(phone), SLOW).not.toEqual([]);
-  }
+  // A tablet without a key can't answer Ben's request for one, with which it would also derive the
+  // key from his joining. It would then do so only at its next sync.
+  await expect.poll(() => keysOn(tablet), SLOW).not.toEqual([]);
+  await ben.phone.joinGroup(await ann.phone.inviteTo(masks));
+  await expect.poll(() => keysOn(ben.phone), SLOW).not.toEqual([]);
   const readOn = async (phone: HeadlessPhone) => {
     await phone.glanceAtGroup(masks);
     return phone.announcement(masks);
