@@ -7,9 +7,12 @@ export function feedCamera(address: string): void {
   seen.cameraPicture = new Image();
   seen.cameraPicture.src = address;
 
-  navigator.mediaDevices.getUserMedia = async () => {
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
     const canvas = document.createElement('canvas');
-    const { width, height } = Object.assign(canvas, { width: 640, height: 480 });
+    // Like browsers, this delivers a small picture unless the page asks for a larger one.
+    const { width, height } = Object.assign(canvas, { width: 640, height: 480 }, wanted?.video);
+    // From where people hold their phone, a code on another one takes a quarter of the width.
+    const side = width / 4;
     // The picture must be drawn again and again, because a canvas that doesn't change produces no
     // frames.
     const timer = setInterval(() => {
@@ -18,7 +21,7 @@ export function feedCamera(address: string): void {
       if (!paper || !picture?.complete) return;
       paper.fillStyle = '#FFFFFF';
       paper.fillRect(0, 0, width, height);
-      paper.drawImage(picture, width / 2 - 150, height / 2 - 150, 300, 300);
+      paper.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side);
     }, 50);
 
     const stream = canvas.captureStream();

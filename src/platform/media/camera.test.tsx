@@ -5,10 +5,10 @@ import { QrCode, type QrCodeHandle } from '@/platform/views/qr-code';
 import { feedCamera } from '../../../test/feed-camera';
 import { CameraView } from './camera.web';
 
-test('the camera reads a code while somebody listens', async () => {
-  const text = `kelbo://did/${'0123456789abcdef'.repeat(2)}`;
+test('the camera reads even a dense code while somebody listens', async () => {
+  const text = `kelbo://did/${'0123456789abcdef'.repeat(80)}`;
   const code = createRef<QrCodeHandle>();
-  await render(<QrCode ref={code} text={text} size={200} />);
+  await render(<QrCode ref={code} text={text} size={600} />);
   feedCamera(`data:image/png;base64,${await code.current?.toPng()}`);
 
   const onCode = vi.fn();

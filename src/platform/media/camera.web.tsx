@@ -62,7 +62,10 @@ function useLivePicture(
     const stop = () => {
       for (const track of stream?.getTracks() ?? []) track.stop();
     };
-    const wanted = { video: { facingMode: facing === 'back' ? 'environment' : 'user' } };
+    const facingMode = facing === 'back' ? 'environment' : 'user';
+    // Browsers deliver 640 x 480 pixels if the page asks for nothing. The code for a second device has
+    // so many squares that such a picture blurs them. More pixels would only keep slow phones busy.
+    const wanted = { video: { facingMode, width: 1280, height: 720 } };
     navigator.mediaDevices
       .getUserMedia(wanted)
       .then((started) => {
