@@ -209,6 +209,18 @@ test('markup that a library makes of names runs nothing', async () => {
   await app.close();
 });
 
+test('a PDF is drawn by browsers that lack what its library needs', async () => {
+  const app = await openApp();
+  const older = 'delete Promise.withResolvers; delete ArrayBuffer.prototype.transferToFixedLength;';
+  await app.show(documentHtml('pdf', toBase64(pdf('Plan')), [older, pdfScript]));
+  const drawn = app.page.frameLocator('iframe').locator('section canvas');
+  const hasInk = await drawn.evaluate((page: HTMLCanvasElement) =>
+    page.getContext('2d')?.getImageData(0, 0, page.width, page.height).data.includes(0),
+  );
+  expect(hasInk).toBe(true);
+  await app.close();
+});
+
 const OFFICE = 'http://schemas.openxmlformats.org';
 
 /** Documents that would take gigabytes of a phone's memory if they were shown. */

@@ -1,6 +1,7 @@
 // Lays out all pages with their texts, which can be searched and selected, and then reports
 // "ready". Pages are drawn only while they are near the screen. The first ones are drawn while
 // others are still laid out.
+import './older-browsers';
 import {
   getDocument,
   type PDFPageProxy,
