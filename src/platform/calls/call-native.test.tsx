@@ -43,4 +43,6 @@ test('in Safari, every call is heard once somebody has clicked anywhere', async 
     await ringback.stop();
     expect(heard()).toEqual([]);
   }
+  // The play key of headphones finds nothing that it could start again.
+  expect([...loaded].map(({ src }) => src)).toEqual(['', '']);
 });

@@ -55,6 +55,11 @@ function createLoop(sound: number | string) {
         if (error.name !== 'AbortError') throw error;
       });
     },
-    stop: () => player.pause(),
+    stop(): void {
+      player.pause();
+      // In Safari, the play key of headphones starts a paused sound again, but not a removed one.
+      player.removeAttribute('src');
+      player.load();
+    },
   };
 }

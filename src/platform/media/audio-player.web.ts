@@ -52,7 +52,9 @@ export const createAudioPlayer: typeof Phones.createAudioPlayer = (uri) => {
       clearInterval(timer);
       listeners.clear();
       audio.pause();
+      // In Safari, the play key of headphones starts a paused sound again, but not a removed one.
       audio.removeAttribute('src');
+      audio.load();
       forget();
     },
   };
