@@ -8,6 +8,8 @@ import notifications, {
   type Notification,
   type NotificationPressAction,
 } from 'react-native-notify-kit';
+import { logFailure } from '@/lib/errors';
+import { createQueue } from '@/lib/queue';
 
 /**
  * A category of notifications in the phone's settings. After it was created, only the user can
@@ -62,9 +64,34 @@ export interface NotificationPress {
 
 const OPEN = 'default';
 const CALL_RINGS_MS = 70_000;
+/**
+ * How many notifications may be visible on Android, besides those of calls. Android silently drops
+ * an app's 51st notification, and up to Android 11 the 26th, even if somebody calls.
+ */
+const MOST_ON_ANDROID = 20;
+
+/** Without this queue, messages that arrive at once would all count on the same free place. */
+const inTurn = createQueue();
 
 /** Shows nothing, and may reject, if the user hasn't allowed notifications. */
 export async function showNotification(notification: LocalNotification): Promise<void> {
+  if (Platform.OS !== 'android' || notification.callButtons) return show(notification);
+  await inTurn(async () => {
+    await makeRoom().catch(logFailure('[push] no room for a notification:'));
+    await show(notification);
+  });
+}
+
+/** Removes the oldest notifications, but none of a call, so that another one can be shown. */
+async function makeRoom(): Promise<void> {
+  const oldest = (await notifications.getDisplayedNotifications())
+    .filter(({ notification }) => notification.android?.category !== AndroidCategory.CALL)
+    .sort((one, other) => Number(other.date) - Number(one.date))
+    .slice(MOST_ON_ANDROID - 1);
+  await notifications.cancelDisplayedNotifications(oldest.flatMap(({ id }) => id ?? []));
+}
+
+async function show(notification: LocalNotification): Promise<void> {
   const { id, title, body, channel, callButtons, hasToRing, data } = notification;
   await notifications.createChannel({
     id: channel.id,
