@@ -11,11 +11,11 @@ import type { PushBind } from './push-gateway';
 const ANN = canonicalDid('a'.repeat(32));
 const [WALKS, MASKS] = ['1'.repeat(32), '2'.repeat(32)] as const;
 const DAY = 24 * 60 * 60_000;
+const [OWN_KEYS, PUSH_KEY] = [genGk(), x25519KeyPair().publicKey];
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-function setUp() {
+function setUp(stored = new Map<string, unknown>()) {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  const stored = new Map<string, unknown>();
   const kvGet = async (key: string) => stored.get(key);
   const kvSet = async (key: string, value: unknown) => void stored.set(key, value);
   const groups = createSnapshot<readonly string[]>([WALKS]);
@@ -26,10 +26,8 @@ function setUp() {
   const acquired = { token: 'token' };
   const deviceIdOf = vi.fn(async () => 'd'.repeat(32));
   const { devTagFor } = createDeviceTags({ kvGet, kvSet });
-  const own = genGk();
-  const getGk = vi.fn(async (): Promise<GroupIdentity | null> => own);
+  const getGk = vi.fn(async (): Promise<GroupIdentity | null> => OWN_KEYS);
   const homeHintOf = vi.fn(async (): Promise<string | undefined> => 'shard');
-  const pubkey = x25519KeyPair().publicKey;
   const service = createPrivacyPushBind({
     groups: { privateGroupIds: groups.get, subscribe: groups.subscribe },
     isCurrent: () => true,
@@ -38,7 +36,7 @@ function setUp() {
     ...{ getGk, devTagFor, homeHintOf, kvGet, kvSet },
     acquireToken: async () => acquired,
     gateway: {
-      getPushKey: async () => ({ keyId: 1, pubkey, notAfter: 0 }),
+      getPushKey: async () => ({ keyId: 1, pubkey: PUSH_KEY, notAfter: 0 }),
       putPushBind: async (bind) => void binds.push(bind),
     },
     deviceIdOf,
@@ -115,6 +113,28 @@ test('groups that come later, or anew, are bound too, and all of them when the t
   groups.set(['3'.repeat(32)]);
   await settled();
   expect(binds).toHaveLength(5);
+});
+
+test('an app that runs for months renews each binding in time, and asks nobody before', async () => {
+  const lastTime = setUp();
+  await lastTime.registerPrivacyBind(ANN, WALKS);
+  const { binds, clock, followPrivateGroups, homeHintOf, returned } = setUp(lastTime.stored);
+  const began = clock.now;
+  followPrivateGroups(ANN);
+  const asked = [];
+  for (const day of [0, 27, 28, 55, 56]) {
+    clock.now = began + day * DAY;
+    returned.set(day);
+    await settled();
+    asked.push([day, homeHintOf.mock.calls.length, binds.length]);
+  }
+  expect(asked).toEqual([
+    [0, 1, 0],
+    [27, 1, 0],
+    [28, 2, 1],
+    [55, 2, 1],
+    [56, 3, 2],
+  ]);
 });
 
 test("a group knows a member's phone by one tag, which outlives the process", async () => {

@@ -82,6 +82,9 @@ interface PrivacyBindPorts {
  * read.
  */
 export function createPrivacyPushBind({ gateway, groups, now, ...ports }: PrivacyBindPorts) {
+  /** When the registrations expire that were checked or written since the app's start, by group. */
+  const expiries = new Map<string, number>();
+
   async function write(did: Did, groupId: string): Promise<{ skipped: boolean; ver: number }> {
     const identity = await ports.getGk(did, groupId);
     if (!identity) {
@@ -110,7 +113,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const at = now();
     const pushKey = bytesToHex(key.pubkey);
     const next = { token, keyId, pushKey, devTag: bytesToHex(devTag), deviceId };
-    if (held && isSame(held, next) && !endsSoon(held, at)) {
+    if (held && isSame(held, next) && !endsSoon(held.notAfter, at)) {
+      expiries.set(groupId, held.notAfter);
       return { skipped: true, ver: held.ver };
     }
     const seal = async () => buildEncToken({ ...key, did, deviceId, token });
@@ -121,6 +125,7 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
     const bind = { groupAddr: address, groupId, sign, devTag, encToken, homeHint, ver, notAfter };
     await gateway.putPushBind(bind).catch(failing(tryLater, '写入隐私群绑定失败'));
     await ports.kvSet(stateKey, { ...next, ver, notAfter, at } satisfies PushBindState);
+    expiries.set(groupId, notAfter);
     console.log(`[push] 隐私群绑定已登记 group=${addressHex.slice(0, 8)}… ver=${ver}`);
     return { skipped: false, ver };
   }
@@ -159,6 +164,8 @@ export function createPrivacyPushBind({ gateway, groups, now, ...ports }: Privac
           }
         }).catch(logFailure('[push] 隐私群绑定失败:'));
       const bindRest = () => {
+        // Phones may let the app run for so long that its registrations expire.
+        for (const [groupId, end] of expiries) if (endsSoon(end, now())) bound.delete(groupId);
         tried = new Set(bound);
         void bindNew();
       };
@@ -188,5 +195,5 @@ const isSame = (
     (name) => held[name] === next[name],
   );
 
-const endsSoon = ({ notAfter }: PushBindState, at: number): boolean =>
+const endsSoon = (notAfter: number, at: number): boolean =>
   notAfter > 0 && notAfter - at < RENEW_BEFORE_MS;
