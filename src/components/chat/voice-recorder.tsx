@@ -15,6 +15,7 @@ import { useBackPress } from '@/hooks/use-back-press';
 import { useT } from '@/i18n/i18n';
 import { clipTime } from '@/lib/talk-time';
 import { keyboard } from '@/platform/input/keyboard';
+import { keepAwake } from '@/platform/keep-awake';
 import { prefetchRecorder } from '@/platform/media/audio-recorder';
 import { Pressable } from '@/platform/views/pressable';
 import { barCount, resample, tailWindow, WAVE_BAR } from '@/services/chat/view/voice-levels';
@@ -62,6 +63,9 @@ function RecorderPanel({ blocked = false, ...props }: Omit<Props, 'visible'>) {
   const { phase } = recording;
   const isRecording = phase === 'recording';
   useBackPress(true, recording.discard);
+  // Nobody touches the screen while speaking. Most phones would turn it off after 30 seconds, and
+  // that pauses the recording.
+  useEffect(() => (isRecording ? keepAwake('recording') : undefined), [isRecording]);
   const pause = useRef<View>(null);
 
   // Moves the focus to the pause button, because the record button that had it has just

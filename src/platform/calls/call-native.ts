@@ -168,12 +168,13 @@ const androidRingtone: Ringtone = {
 
 /**
  * Since Android 15, an app in the background may only play sounds while it has a foreground
- * service, and for a few seconds after the user has left it.
+ * service, and for a few seconds after the user has left it. In Android 15 itself, a service that
+ * was started in the background gives no such right, as when a push has woken the app for a call.
  */
 const mayBeMuted = (): boolean =>
   Number(Platform.Version) >= FIRST_ANDROID_THAT_MUTES &&
   appState.current !== 'active' &&
-  !isRunning;
+  (!isRunning || Number(Platform.Version) === FIRST_ANDROID_THAT_MUTES);
 
 /**
  * Rings instead of the ringtone, which only vibrates if Android refuses its sound. This is not the

@@ -1,5 +1,6 @@
 import { createAudioPlayer as createNativePlayer } from 'expo-audio';
 import { logFailure } from '@/lib/errors';
+import { keepAwake } from '@/platform/keep-awake';
 import { arrangeSound, endPlayer, pausePlayer, startPlayer } from './sound-mode';
 
 export interface AudioStatus {
@@ -18,6 +19,24 @@ export interface AudioPlayer {
   release(): void;
 }
 
+/** The players whose sound can be heard now. */
+const audible = new Set<object>();
+let letScreenTurnOff: (() => void) | undefined;
+
+/**
+ * Keeps the screen on until the last player falls silent. Most phones would turn it off after 30
+ * seconds without a touch, and that pauses the sound.
+ */
+function noteSound(player: object, isAudible: boolean): void {
+  if (isAudible) audible.add(player);
+  else audible.delete(player);
+  if (audible.size > 0) letScreenTurnOff ??= keepAwake('listening');
+  else {
+    letScreenTurnOff?.();
+    letScreenTurnOff = undefined;
+  }
+}
+
 /**
  * Plays a file once, even if the phone is muted. If the file can't be played, the state becomes
  * "paused".
@@ -27,6 +46,11 @@ export function createAudioPlayer(uri: string): AudioPlayer {
   // paused, even that of a call.
   const player = createNativePlayer(uri, { updateInterval: 100, keepAudioSessionActive: true });
   let isWanted = false;
+  // The phone also pauses and continues the sound by itself, for example when somebody calls. A
+  // report that arrives after `pause` may be older than that.
+  player.addListener('playbackStatusUpdate', ({ playing }) =>
+    noteSound(player, isWanted && playing),
+  );
 
   return {
     play() {
@@ -40,6 +64,7 @@ export function createAudioPlayer(uri: string): AudioPlayer {
     },
     pause() {
       isWanted = false;
+      noteSound(player, false);
       pausePlayer(player);
     },
     seekTo: (seconds) => player.seekTo(seconds),
@@ -53,6 +78,7 @@ export function createAudioPlayer(uri: string): AudioPlayer {
     },
     release() {
       isWanted = false;
+      noteSound(player, false);
       pausePlayer(player);
       endPlayer(player);
     },

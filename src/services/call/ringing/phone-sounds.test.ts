@@ -4,6 +4,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 const phone = vi.hoisted(() => ({
   system: { OS: '' },
   playing: new Set<object>(),
+  /** Tells the app whether its newest player plays. */
+  report: (_: { playing: boolean }) => {},
+  /** Why the screen stays on. */
+  awake: new Set<string>(),
   holdsSound: false,
   beginTask: (): Promise<void> => Promise.reject(),
   service: 'off' as 'off' | 'refused' | 'on',
@@ -30,6 +34,9 @@ vi.mock('expo-audio', () => ({
     phone.holdsSound = isActive;
   },
   createAudioPlayer: () => ({
+    addListener(_: string, listener: typeof phone.report) {
+      phone.report = listener;
+    },
     play() {
       phone.holdsSound = true;
       phone.playing.add(this);
@@ -40,6 +47,11 @@ vi.mock('expo-audio', () => ({
       phone.playing.delete(this);
     },
   }),
+}));
+
+vi.mock('expo-keep-awake', () => ({
+  activateKeepAwakeAsync: async (tag: string) => void phone.awake.add(tag),
+  deactivateKeepAwake: async (tag: string) => void phone.awake.delete(tag),
 }));
 
 /**
@@ -151,11 +163,15 @@ test('Android rings like a phone, and leaves the sound to the call that is answe
   expect(phone.sound).toBe('call');
 });
 
-test('a call is heard once, also if Android mutes the app', async () => {
-  const { ringtone } = await load('android');
+test.each([
+  ['15, also with a service', 35, true],
+  ['16 without one', 36, false],
+])('a call is heard once if it is muted by Android %s', async (_, version, isServed) => {
+  const { ringtone, callService } = await load('android', version);
   const { setAppState } = await import('@/platform/app-state.node.ts');
   const heard = () => [...(phone.sound === 'ringtone' ? ['app'] : []), ...phone.ringing];
   setAppState('background');
+  if (isServed) await callService?.start(CALL);
   phone.isMuted = true;
   await ringtone.start({ ...ALOUD, sound: false });
   void ringtone.stop();
@@ -175,6 +191,7 @@ test('a call is heard once, also if Android mutes the app', async () => {
   expect(heard()).toEqual(['app']);
   await ringtone.stop();
   expect([heard(), phone.holdsSound]).toEqual([[], false]);
+  await callService?.stop();
 });
 
 test('a call that outlives the app falls silent when it is declined', async () => {
@@ -192,7 +209,7 @@ test('a call that outlives the app falls silent when it is declined', async () =
 
 test.each([
   ['in front', 35, 'active', false],
-  ['behind others with a service', 35, 'background', true],
+  ['behind others with a service', 36, 'background', true],
   ['behind others before Android 15', 34, 'background', false],
 ] as const)('a silent phone lets music play on: app %s', async (_, version, state, isServed) => {
   const { ringtone, callService } = await load('android', version);
@@ -252,6 +269,29 @@ test('a video on an iPhone outlasts the voice note that ends below it', async ()
   closeVideo();
   await vi.advanceTimersByTimeAsync(5000);
   expect(phone.holdsSound).toBe(false);
+});
+
+test('the screen stays on until the last voice note stops', async () => {
+  await load('android');
+  const { createAudioPlayer } = await import('@/platform/media/audio-player.ts');
+  const play = (uri: string) => {
+    const note = createAudioPlayer(uri);
+    const { report } = phone;
+    note.play();
+    report({ playing: true });
+    return { ...note, report };
+  };
+  const [first, second] = [play('file:///1.m4a'), play('file:///2.m4a')];
+  first.pause();
+  expect(phone.awake.size).toBe(1);
+  // The phone pauses the sound by itself, for example when its headphones are unplugged.
+  second.report({ playing: false });
+  expect(phone.awake.size).toBe(0);
+  second.report({ playing: true });
+  expect(phone.awake.size).toBe(1);
+  second.release();
+  second.report({ playing: true });
+  expect(phone.awake.size).toBe(0);
 });
 
 test('Android may put the app to sleep after a call', async () => {
