@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fileSystem } from '@/platform/storage/file-system';
 import { imageSize, saveJpeg } from './image';
 
@@ -46,3 +46,16 @@ test.runIf('document' in globalThis)('with one side given, the other follows', a
   expect(await imageSize(drawn)).toEqual({ width: 30, height: 20 });
   expect(fileSystem.read(drawn).slice(0, 2)).toEqual(Uint8Array.of(0xff, 0xd8));
 });
+
+test.runIf('document' in globalThis)(
+  'a browser that hides drawings sends no false picture',
+  async () => {
+    const stripes = vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'getImageData');
+    stripes.mockImplementation(
+      (_x, _y, width, height) =>
+        new ImageData(new Uint8ClampedArray(4 * width * height).fill(99), width, height),
+    );
+    await expect(saveJpeg(newFile(PNG), { quality: 0.8 })).rejects.toThrow('ERR_CANVAS_UNREADABLE');
+    stripes.mockRestore();
+  },
+);

@@ -1,3 +1,4 @@
+import { CodedError } from '@/lib/errors';
 import { fileBlob, fileSystem } from '@/platform/storage/file-system.web';
 import type * as Phones from './image';
 
@@ -16,6 +17,7 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, longest, 
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   const drawing = canvas.getContext('2d');
   if (!drawing) throw new Error('No canvas to draw on');
+  refuseFalsePixels(drawing);
   // Transparent parts of a picture would otherwise be black.
   drawing.fillStyle = '#ffffff';
   drawing.fillRect(0, 0, canvas.width, canvas.height);
@@ -36,6 +38,16 @@ export const saveJpeg: typeof Phones.saveJpeg = async (uri, { quality, longest, 
   }
   return file;
 };
+
+/**
+ * Throws if this browser gives out other pixels than were drawn, as some do against tracking. Other
+ * people would get stripes instead of the picture. Browsers that change each pixel only slightly do
+ * no harm. Call this before anything is drawn.
+ */
+export function refuseFalsePixels(drawing: OffscreenCanvasRenderingContext2D): void {
+  const { data } = drawing.getImageData(0, 0, 1, 1);
+  if (data.some((channel) => channel > 15)) throw new CodedError('ERR_CANVAS_UNREADABLE');
+}
 
 const drawn = (
   source: Blob | ImageBitmap,

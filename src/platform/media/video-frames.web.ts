@@ -1,5 +1,6 @@
 import { CodedError } from '@/lib/errors';
 import { fileSystem } from '@/platform/storage/file-system.web';
+import { refuseFalsePixels } from './image.web';
 import { playableAddress } from './playable-address.web';
 import type * as Phones from './video-frames';
 
@@ -17,6 +18,7 @@ export const saveFirstFrame: typeof Phones.saveFirstFrame = async (
     const drawing = canvas.getContext('2d');
     // A file that holds only sound has no width and height.
     if (!drawing || !width || !height) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
+    refuseFalsePixels(drawing);
     drawing.drawImage(video, 0, 0, canvas.width, canvas.height);
     const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
 

@@ -57,7 +57,7 @@ test('a picture goes as it was picked, with a small copy of it', async () => {
   expect(without).toEqual({ ref: refOf(5), mediaType: 'image', mime: 'image/jpeg' });
 });
 
-test('a video has a cover, or nothing of it goes out', async () => {
+test('a video has a cover, or nothing of it goes out, unless the browser falsifies covers', async () => {
   const { ports, prepareVideoFrame } = setUp();
   const video = { uri: fileOf(3), durationMs: 0, w: 4, h: 3 };
   expect(parseMedia(await prepareVideoFrame(video))).toEqual({
@@ -67,6 +67,8 @@ test('a video has a cover, or nothing of it goes out', async () => {
   ports.videoCover.mockRejectedValue(new CodedError('VIDEO_COVER_LOAD_FAILED'));
   await expect(prepareVideoFrame(video)).rejects.toMatchObject({ code: 'VIDEO_COVER_LOAD_FAILED' });
   expect(ports.uploadVideoChunks).toHaveBeenCalledOnce();
+  ports.videoCover.mockRejectedValue(new CodedError('ERR_CANVAS_UNREADABLE'));
+  expect(parseMedia(await prepareVideoFrame(video))?.thumbnail).toBeUndefined();
 });
 
 test('files of one piece are known to earlier versions of the app', async () => {

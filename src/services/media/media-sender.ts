@@ -1,6 +1,6 @@
 import { serverTimeNow } from '@/core/server-clock';
 import type { Did } from '@/lib/did';
-import { CodedError, logFailure, messageOf } from '@/lib/errors';
+import { CodedError, hasCode, logFailure, messageOf } from '@/lib/errors';
 import { forgetPlace } from '@/lib/forget-place';
 import { fileSystem } from '@/platform/storage/file-system';
 import { frameMedia } from '@/services/chat/codecs/media-frame';
@@ -152,9 +152,10 @@ export function createMediaSender(ports: MediaSenderPorts) {
 
       console.info('[media.video] prepare_start', { id });
       await timed('size', () => requireSize(uri, VIDEO_MAX_BYTES));
-      const thumbnail = await timed('cover', async () =>
-        ports.uploadSealed(await ports.videoCover(uri), { signal }),
-      );
+      const thumbnail = await timed('cover', async () => {
+        const cover = await ports.videoCover(uri).catch(nothingIfFalse);
+        return cover && ports.uploadSealed(cover, { signal });
+      });
       const videoChunks = await timed('chunks', () =>
         ports.uploadVideoChunks(uri, onProgress, signal),
       );
@@ -196,6 +197,14 @@ export function createMediaSender(ports: MediaSenderPorts) {
       });
     },
   };
+}
+
+/**
+ * Some browsers can play a video but give out false pictures of it. Such a video goes without a
+ * cover, and receivers see its first frame once they have loaded it.
+ */
+function nothingIfFalse(error: unknown): undefined {
+  if (!hasCode(error, 'ERR_CANVAS_UNREADABLE')) throw error;
 }
 
 const sidesOf = ({ w, h }: Pick<LocalMedia, 'w' | 'h'>) => ({ ...(w && { w }), ...(h && { h }) });
