@@ -2,6 +2,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import ringback from '@/assets/sounds/ringback.wav';
 import { CoveredPages } from '@/components/ui/page-modal';
 import { KeepRows } from '@/hooks/use-kept-row';
 import { film } from '@/platform/media/film-fixture';
@@ -48,6 +49,17 @@ test('a video that finds no room says so, and can be tried again', async () => {
   access.resolveVideoUri.mockResolvedValueOnce('file:///film.mp4');
   await screen.getByRole('button', { name: '重试' }).click();
   await expect.element(screen.getByRole('button', { name: '播放' })).toBeVisible();
+});
+
+test('a video of which only the sound can be played says so', async () => {
+  access.cachedVideoUri.mockResolvedValue(String(ringback));
+  const screen = await render(
+    <SafeAreaProvider>
+      <MediaVideo frame={FRAME} />
+    </SafeAreaProvider>,
+  );
+  await screen.getByRole('button', { name: '播放' }).click();
+  await expect.element(screen.getByText('无法显示此内容')).toBeVisible();
 });
 
 const gallery = (

@@ -125,6 +125,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Nutze ein normales Fenster statt eines privaten und erlaube dieser Website, Daten zu speichern',
   此浏览器不支持通知: 'Dieser Browser unterstützt keine Mitteilungen',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Dieser Browser kann das Video nicht abspielen. Sende es stattdessen als Datei.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Dieser Browser kann das Bild nicht anzeigen. Sende es stattdessen als Datei.',
   '此图片无法显示，请选择其他图片': 'Dieses Bild kann nicht angezeigt werden. Wähle ein anderes.',

@@ -118,6 +118,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Use a normal window, not a private one, and let this site store data',
   此浏览器不支持通知: "This browser doesn't support notifications",
+  '此浏览器无法播放这个视频，请作为文件发送':
+    "This browser can't play this video. Send it as a file instead.",
   '此浏览器无法显示这张图片，请作为文件发送':
     "This browser can't show this picture. Send it as a file instead.",
   '此图片无法显示，请选择其他图片': "This picture can't be shown. Choose another one.",

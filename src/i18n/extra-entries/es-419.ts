@@ -122,6 +122,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Usa una ventana normal, no una privada, y permite que este sitio guarde datos',
   此浏览器不支持通知: 'Este navegador no admite notificaciones',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Este navegador no puede reproducir este video. Envíalo como archivo.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
   '此图片无法显示，请选择其他图片': 'No se puede mostrar esta imagen. Elige otra.',

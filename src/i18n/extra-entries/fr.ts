@@ -121,6 +121,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Utilisez une fenêtre normale, pas une fenêtre privée, et autorisez ce site à enregistrer des données',
   此浏览器不支持通知: 'Ce navigateur ne prend pas en charge les notifications',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Ce navigateur ne peut pas lire cette vidéo. Envoyez-la plutôt comme fichier.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Ce navigateur ne peut pas afficher cette image. Envoyez-la plutôt comme fichier.',
   '此图片无法显示，请选择其他图片': 'Impossible d’afficher cette image. Choisissez-en une autre.',

@@ -119,6 +119,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gunakan jendela biasa, bukan jendela pribadi, dan izinkan situs ini menyimpan data',
   此浏览器不支持通知: 'Browser ini tidak mendukung notifikasi',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Browser ini tidak dapat memutar video ini. Kirim sebagai berkas.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Browser ini tidak dapat menampilkan gambar ini. Kirim sebagai berkas.',
   '此图片无法显示，请选择其他图片': 'Gambar ini tidak dapat ditampilkan. Pilih gambar lain.',

@@ -120,6 +120,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Usa una finestra normale, non una privata, e consenti a questo sito di salvare dati',
   此浏览器不支持通知: 'Questo browser non supporta le notifiche',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Questo browser non può riprodurre il video. Invialo come file.',
   '此浏览器无法显示这张图片，请作为文件发送':
     "Questo browser non può mostrare l'immagine. Inviala come file.",
   '此图片无法显示，请选择其他图片': "Impossibile mostrare quest'immagine. Scegline un'altra.",

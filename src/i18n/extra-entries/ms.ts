@@ -120,6 +120,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gunakan tetingkap biasa, bukan tetingkap peribadi, dan benarkan laman ini menyimpan data',
   此浏览器不支持通知: 'Pelayar ini tidak menyokong pemberitahuan',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Pelayar ini tidak dapat memainkan video ini. Hantarkannya sebagai fail.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Pelayar ini tidak dapat memaparkan gambar ini. Hantarkannya sebagai fail.',
   '此图片无法显示，请选择其他图片': 'Gambar ini tidak dapat dipaparkan. Pilih gambar lain.',

@@ -121,6 +121,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Use uma janela normal, não uma anônima, e permita que este site salve dados',
   此浏览器不支持通知: 'Este navegador não oferece suporte a notificações',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Este navegador não consegue reproduzir este vídeo. Envie-o como arquivo.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador não consegue mostrar esta imagem. Envie-a como arquivo.',
   '此图片无法显示，请选择其他图片': 'Não é possível mostrar esta imagem. Escolha outra.',

@@ -118,6 +118,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Gizli pencere yerine normal bir pencere kullanın ve bu sitenin veri kaydetmesine izin verin',
   此浏览器不支持通知: 'Bu tarayıcı bildirimleri desteklemiyor',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Bu tarayıcı bu videoyu oynatamıyor. Bunun yerine dosya olarak gönderin.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Bu tarayıcı bu resmi gösteremiyor. Bunun yerine dosya olarak gönderin.',
   '此图片无法显示，请选择其他图片': 'Bu resim gösterilemiyor. Başka bir resim seçin.',

@@ -118,6 +118,8 @@ export default {
   '请改用普通窗口（非隐私浏览），并允许本网站保存数据':
     'Hãy dùng cửa sổ thường, không phải cửa sổ riêng tư, và cho phép trang web này lưu dữ liệu',
   此浏览器不支持通知: 'Trình duyệt này không hỗ trợ thông báo',
+  '此浏览器无法播放这个视频，请作为文件发送':
+    'Trình duyệt này không phát được video này. Hãy gửi video dưới dạng tệp.',
   '此浏览器无法显示这张图片，请作为文件发送':
     'Trình duyệt này không hiển thị được ảnh này. Hãy gửi ảnh dưới dạng tệp.',
   '此图片无法显示，请选择其他图片': 'Không thể hiển thị ảnh này. Hãy chọn ảnh khác.',

@@ -66,10 +66,11 @@ const isSame = (a: File, b: File) =>
   a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
 
 /**
- * False for pictures without a size, which chats refuse. They would be empty places in the list.
- * `takeChosenMedia` returns them all the same, so that the user is told why they are missing.
+ * False for pictures and videos without a size, which chats refuse. They would be empty places in
+ * the list. `takeChosenMedia` returns them all the same, so that the user is told why they are
+ * missing.
  */
-const isVisible = ({ mediaType, width }: Phones.MediaAsset) => mediaType === 'video' || width > 0;
+const isVisible = ({ width }: Phones.MediaAsset) => width > 0;
 
 export const takeChosenMedia: typeof Phones.takeChosenMedia = () => {
   const taken = chosen.filter(({ uri }) => fileSystem.info(uri));

@@ -118,8 +118,8 @@ test('what chats can’t show is handed over, but takes no place in the library'
   await afterClick(() => reselectMedia(['photo', 'video']));
   expect(takeChosenMedia().map(({ width }) => width)).toEqual([0, 30, 0]);
   const page = await queryMedia({ kinds: ['photo', 'video'], sortBy: 'creationTime', first: 9 });
-  expect(page.totalCount).toBe(2);
-  expect(page.assets.map(({ uri }) => uri.split('/').at(-1)).sort()).toEqual(['a.png', 'b.mp4']);
+  expect(page.totalCount).toBe(1);
+  expect(page.assets.map(({ uri }) => uri.split('/').at(-1))).toEqual(['a.png']);
 });
 
 test('saving a picture downloads it', async () => {

@@ -37,6 +37,11 @@ export interface VideoPlayer {
   /** In seconds. 0 while unknown. */
   readonly duration: number;
   readonly size: VideoSize | null;
+  /**
+   * Whether the loaded video can be seen. If a browser can't decode the picture, it plays only the
+   * sound. Always true on phones.
+   */
+  readonly hasPicture: boolean;
   /** In seconds. The default 0 means no updates. */
   readonly timeUpdateInterval: number;
   setTimeUpdateInterval(seconds: number): void;
@@ -94,6 +99,7 @@ export function VideoView({ player, controls = false, ...props }: VideoViewProps
 
 function playerOver(native: NativePlayer): VideoPlayer {
   const player: VideoPlayer = {
+    hasPicture: true,
     get playing() {
       return native.playing;
     },

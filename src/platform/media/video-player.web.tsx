@@ -120,6 +120,9 @@ function createPlayer(): BrowserPlayer {
     get size() {
       return sizeOf(element);
     },
+    get hasPicture() {
+      return sizeOf(element) !== null;
+    },
     get timeUpdateInterval() {
       return updateEvery;
     },

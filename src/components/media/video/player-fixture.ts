@@ -22,7 +22,7 @@ export function playVideoPlayer(duration = 60) {
   };
   const player = {
     playing: false as boolean,
-    ...{ currentTime: 0, duration, size: null, timeUpdateInterval: 0 },
+    ...{ currentTime: 0, duration, size: null, hasPicture: true, timeUpdateInterval: 0 },
     setTimeUpdateInterval: vi.fn(),
     load: vi.fn(async (_uri: string | null) => {}),
     play: vi.fn(() => setPlaying(true)),

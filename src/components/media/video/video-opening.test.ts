@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { CodedError } from '@/lib/errors';
 import { TransferStorageError } from '@/services/media/transfer/transfer-storage';
 import { playVideoPlayer } from './player-fixture';
 import { createVideoOpening, type VideoOpeningPorts } from './video-opening';
@@ -93,10 +94,14 @@ test('what can’t be played is fetched anew, but only once', async () => {
   expect(now()).toMatchObject({ failed: true, shown: false, uri: undefined });
   open();
   await vi.waitFor(() => expect(now()).toMatchObject({ failed: false, uri: 'received' }));
-  for (let time = 0; time < 2; time += 1) {
+  for (const [error, failed] of [
+    [new Error('no codec'), true],
+    [new CodedError('ERR_VIDEO_UNPLAYABLE'), 'forever'],
+  ] as const) {
     open();
     await shown();
-    tell('error', new Error('no codec'));
+    tell('error', error);
+    expect(now().failed).toBe(failed);
   }
   expect(access.resolveVideoUri).toHaveBeenCalledTimes(1);
 });

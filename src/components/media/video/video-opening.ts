@@ -1,5 +1,5 @@
 import { serverTimeNow } from '@/core/server-clock';
-import { logFailure, messageOf } from '@/lib/errors';
+import { hasCode, logFailure, messageOf } from '@/lib/errors';
 import { createSnapshot } from '@/lib/snapshot';
 import { whileCurrent } from '@/lib/while-current';
 import { appState } from '@/platform/app-state';
@@ -16,7 +16,8 @@ interface VideoOpeningState {
   progress: number;
   /** Address of a file that can be played. */
   uri?: string;
-  failed: boolean;
+  /** "forever" if this browser can't play the video, so that another attempt won't help. */
+  failed: boolean | 'forever';
   isStorageFull: boolean;
   /** Whether the player has loaded the video and should be visible. */
   shown: boolean;
@@ -178,8 +179,9 @@ export function createVideoOpening(ports: VideoOpeningPorts) {
         .invalidateVideoCache(ports.video())
         .catch(logFailure('[media.video] cache_invalidate_failed'));
     }
+    const isUnplayable = isRenewed && hasCode(error, 'ERR_VIDEO_UNPLAYABLE');
     isRenewed = true;
-    hide({ uri: undefined, failed: true, loading: false });
+    hide({ uri: undefined, failed: isUnplayable ? 'forever' : true, loading: false });
   }
 
   return {

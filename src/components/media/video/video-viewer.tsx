@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { IconPause24, IconPlayFill24 } from '@/components/icons';
+import { MediaTransferOverlay } from '@/components/media/media-transfer-overlay';
 import { ViewerBackButton } from '@/components/media/viewer-back-button';
 import { BlurTarget, BlurTargetProvider, GlassSurface } from '@/components/ui/glass-surface';
 import { useT } from '@/i18n/i18n';
@@ -75,6 +76,7 @@ export function VideoViewer(props: Props) {
           />
         </VideoFirstFrameTransition>
       </BlurTarget>
+      {!player.hasPicture && !isShown && <MediaTransferOverlay failed="forever" />}
       {onClose && <ViewerBackButton onPress={onClose} />}
       {isShown && (
         <>

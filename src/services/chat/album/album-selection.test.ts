@@ -73,12 +73,17 @@ test('what was picked before the app was locked goes out after it, in its order'
   expect(sent.map(({ uri }) => uri.at(-1)).join('')).toBe('bac');
 });
 
-test('a picture that the browser cannot draw stays behind', async () => {
+test('what the browser cannot show stays behind', async () => {
   const { selection, ports, picked } = await setUp();
-  selection.toggle({ ...asset('a.heic'), width: 0, height: 0 });
+  const unknown = { width: 0, height: 0 };
+  selection.toggle({ ...asset('a.heic'), ...unknown });
+  selection.toggle({ ...asset('a.avi', 'video'), ...unknown });
   selection.toggle(asset('b'));
   await vi.waitFor(() => expect(picked()).toBe('b'));
-  expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('作为文件发送')]]);
+  expect(ports.onProblem.mock.calls).toEqual([
+    [expect.stringContaining('图片，请作为文件发送')],
+    [expect.stringContaining('视频，请作为文件发送')],
+  ]);
 });
 
 test('after a change of access, what may be seen stays and what was chosen arrives', async () => {

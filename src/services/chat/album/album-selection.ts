@@ -70,12 +70,17 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
 
   async function add(asset: MediaAsset, isValid: () => boolean): Promise<void> {
     if (picked.get().length >= ALBUM_MAX) return;
-    // If this browser can't show a picture, others couldn't see it either. Phones are exempt: they
-    // list some good pictures without a size.
-    if (!LISTS_PICTURES && asset.mediaType === 'photo' && asset.width === 0) {
-      return ports.onProblem(t('此浏览器无法显示这张图片，请作为文件发送'));
+    const isVideo = asset.mediaType === 'video';
+    // If this browser can't show a picture, others couldn't see it either. A video that it can't play
+    // couldn't be sent, because the app can't make a cover of it. Phones are exempt: they list some
+    // good pictures without a size.
+    if (!LISTS_PICTURES && asset.width === 0) {
+      const refusal = isVideo
+        ? '此浏览器无法播放这个视频，请作为文件发送'
+        : '此浏览器无法显示这张图片，请作为文件发送';
+      return ports.onProblem(t(refusal));
     }
-    const limit = limitOf(asset.mediaType === 'video');
+    const limit = limitOf(isVideo);
     const check = await checkLocalMediaSize(await resolveAlbumAssetUri(asset, fileOf), limit);
     if (!isValid()) return;
     if (check.ok) picked.set([...picked.get(), asset]);
