@@ -72,7 +72,7 @@ function Slot({ id, tone, error, scale, isFilled }: SlotProps) {
         style={[
           circle(12 * scale),
           { borderColor: color, borderWidth: 1.5 * scale },
-          (isFilled || error) && { backgroundColor: color },
+          (isFilled || error) && filled(12 * scale, color),
         ]}
       />
     );
@@ -83,7 +83,7 @@ function Slot({ id, tone, error, scale, isFilled }: SlotProps) {
       style={[styles.square, { borderRadius: 8 * scale, height: 50 * scale, width: 50 * scale }]}
     >
       {isFilled && (
-        <View style={[circle(10 * scale), { backgroundColor: error ? C.danger : C.inkAccent }]} />
+        <View style={[circle(10 * scale), filled(10 * scale, error ? C.danger : C.inkAccent)]} />
       )}
     </View>
   );
@@ -162,12 +162,14 @@ function Key({ name, tone, scale, disabled, onPress }: KeyProps) {
       {isBackspace ? (
         <BackspaceGlyph tone={tone} scale={scale} />
       ) : (
-        <AppText
-          raw
-          style={{ color: digit.color, fontSize: digit.size * scale, lineHeight: height * scale }}
-        >
-          {name}
-        </AppText>
+        <View style={styles.digit}>
+          <AppText
+            raw
+            style={{ color: digit.color, fontSize: digit.size * scale, lineHeight: height * scale }}
+          >
+            {name}
+          </AppText>
+        </View>
       )}
     </Pressable>
   );
@@ -205,12 +207,27 @@ const LOOKS = {
 
 const circle = (size: number) => ({ borderRadius: size / 2, height: size, width: size });
 
+/**
+ * Fills a circle with its border, too: contrast themes of browsers leave out all backgrounds, and
+ * nobody would see how many digits they have typed.
+ */
+const filled = (size: number, color: string) => ({
+  backgroundColor: color,
+  borderColor: color,
+  borderWidth: size / 2,
+});
+
 const styles = StyleSheet.create({
   square: { alignItems: 'center', backgroundColor: C.white, justifyContent: 'center' },
   /**
    * The keys can't be selected, because quick presses in a browser would select the digits as text.
    */
   key: { alignItems: 'center', justifyContent: 'center', userSelect: 'none' },
+  /**
+   * Very large digits reach over the keys above and below, and would take their presses. This must
+   * be a view, because Android ignores `pointerEvents` on texts.
+   */
+  digit: { pointerEvents: 'none' },
   pressed: { opacity: 0.6 },
   disabled: { opacity: 0.4 },
 });
