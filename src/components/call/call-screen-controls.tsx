@@ -19,6 +19,7 @@ import { callActions, useDeviceState } from '@/services/call/device-store/call-s
 import { CallColors, CallMetrics, CallType } from '@/theme/call-design';
 import { CallControlButton } from './call-control-button';
 import { callFont } from './call-font';
+import { useShrunkRow } from './hooks/use-shrunk-row';
 
 /**
  * Which buttons the screen shows: "outcome" after a call that wasn't answered or failed, "choice"
@@ -51,7 +52,7 @@ export function CallScreenControls({ mode, meetingId, connected, hasOutcome }: P
   const above = hasOutcome ? CallMetrics.retryRow.btnBottom : CallMetrics.ctlRowBottom;
   const isNew = useIsNew(mode);
   return (
-    <View style={[styles.row, styles[mode], { marginBottom: bottom + above }]}>
+    <View style={[styles.row, styles[mode], { marginBottom: bottom + above }, useShrunkRow()]}>
       {mode === 'outcome' && <OutcomeButtons isNew={isNew} />}
       {mode === 'choice' && <ChoiceButtons {...{ meetingId, isNew }} />}
       {mode === 'call' && <CallButtons {...{ meetingId, connected, isNew }} />}

@@ -228,7 +228,9 @@ const TOP_ROW = CallMetrics.topBarOffset - TOUCH_MARGIN;
 const HEADER_TOP = CallMetrics.topBarOffset + CallMetrics.minimize + CallMetrics.headerTop;
 
 const styles = StyleSheet.create({
-  page: { backgroundColor: CallColors.bg, flex: 1 },
+  // On a low screen, the other person's picture lies partly above the upper edge. Otherwise the
+  // controls would lie below the lower one.
+  page: { backgroundColor: CallColors.bg, flex: 1, justifyContent: 'flex-end' },
   bar: {
     backgroundColor: CallColors.bar,
     left: 0,

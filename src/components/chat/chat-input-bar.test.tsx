@@ -2,7 +2,7 @@ import { type ComponentProps, useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
 import { SafeAreaInsetsContext } from 'react-native-safe-area-context';
 import { expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ChatInputBar } from './chat-input-bar';
 
@@ -47,6 +47,13 @@ test('sends what is more than blanks, and else records', async () => {
   await field.fill('你好');
   await button('发送').click();
   expect(onSend).toHaveBeenCalledOnce();
+});
+
+test('in a window half as wide as a phone, people still read what they write', async () => {
+  await page.viewport(200, 400);
+  const { field } = await show();
+  expect(field.element().clientWidth).toBeGreaterThan(80);
+  await page.viewport(402, 874);
 });
 
 test('a locked message waits, but its text can be changed', async () => {

@@ -17,6 +17,7 @@ import {
 import { AppTextInput } from '@/components/ui/app-text';
 import { withFont } from '@/components/ui/app-text-base';
 import { GlassSurface } from '@/components/ui/glass-surface';
+import { usePageWidth } from '@/hooks/use-page-width';
 import { useT } from '@/i18n/i18n';
 import {
   FIELDS_TAKE_TEXTS,
@@ -36,6 +37,11 @@ import { InputScrollTrack, type ScrolledText } from './input-scroll-track';
 const LINE = 23;
 const MAX_LINES = 5;
 const TEXT_PAD_V = 11.5;
+/**
+ * In a narrower window, the text lies above the buttons instead of between them, or nobody could
+ * read what they write. Browsers make a phone's window so narrow when they enlarge the page.
+ */
+const NARROW_W = 260;
 /** The height reserved above the bar for the button in `floating`. */
 const FLOATING_H = 42;
 
@@ -79,6 +85,7 @@ export function ChatInputBar(props: Props) {
   const { attachOpen, emojiOpen, onAttachOpenChange, onEmojiOpenChange, disabled } = props;
   const t = useT();
   const { bottom } = useSafeAreaInsets();
+  const isNarrow = usePageWidth() < NARROW_W;
   const bottomSpace = emojiOpen ? 16 : bottomGap(16, bottom);
   const glass = props.group ? Glass.chatInputBarGroup : Glass.chatInputBar;
 
@@ -121,7 +128,7 @@ export function ChatInputBar(props: Props) {
               <IconAttach24 color={C.textSlate} />
             )}
           </ComposerToggle>
-          <View style={styles.pill}>
+          <View style={[styles.pill, isNarrow && styles.above]}>
             {props.preview && (
               <View id={`${CHAT_KEYBOARD_PROTECTED}-preview`}>{props.preview}</View>
             )}
@@ -304,6 +311,8 @@ const styles = StyleSheet.create({
     minWidth: 0,
     paddingHorizontal: S.md,
   },
+  /** Reaches over the buttons at both sides, by their width and the gap. */
+  above: { marginBottom: 56, marginHorizontal: -56 },
   inputRow: { alignItems: 'flex-end', flexDirection: 'row', gap: S.sm },
   field: { flex: 1, minWidth: 0 },
   text: { fontSize: 15, lineHeight: 18, paddingVertical: TEXT_PAD_V },

@@ -2,6 +2,7 @@ import { LinearGradient } from 'expo-linear-gradient';
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useShrunkRow } from '@/components/call/hooks/use-shrunk-row';
 import {
   IconCallAnswer30,
   IconCallMicOff30,
@@ -81,7 +82,9 @@ function Foot({ children }: { children: ReactNode }) {
   return (
     <>
       <LinearGradient colors={[`${ConfColors.bg}00`, ConfColors.bg]} style={styles.shade} />
-      <View style={[styles.foot, { bottom: Math.max(bottom, ConfMetrics.ctlBottom) }]}>
+      <View
+        style={[styles.foot, { bottom: Math.max(bottom, ConfMetrics.ctlBottom) }, useShrunkRow()]}
+      >
         {children}
       </View>
     </>

@@ -1,6 +1,7 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { CallControlButton } from '@/components/call/call-control-button';
 import { useRecoveredRemoteVideo } from '@/components/call/hooks/use-recovered-remote-video';
+import { useShrunkRow } from '@/components/call/hooks/use-shrunk-row';
 import { useVideoBar } from '@/components/call/hooks/use-video-bar';
 import { CallVideoView } from '@/components/call/video/call-video-view';
 import {
@@ -120,6 +121,7 @@ export function ConferenceStage(props: Props) {
             styles.controls,
             { height: CONTROLS_H + bottomInset },
             !isLow && { backgroundColor: ConfColors.card },
+            useShrunkRow(),
           ]}
         >
           <StageControls {...props} />
