@@ -7,6 +7,7 @@ import { IconChevronRight16, IconCloseThin20 } from '@/components/icons';
 import { AppText } from '@/components/ui/app-text';
 import { Backdrop } from '@/components/ui/backdrop';
 import { BlurTarget, BlurTargetProvider } from '@/components/ui/glass-surface';
+import { PageLayer } from '@/components/ui/page-layer';
 import { SheetGrabber } from '@/components/ui/sheet-grabber';
 import { Toast } from '@/components/ui/toast';
 import { useBackPress } from '@/hooks/use-back-press';
@@ -57,7 +58,11 @@ const captions = new Map<string, string>();
 
 /** The sheet for sending pictures and videos, files, or a contact's card. */
 export const AlbumPicker = ({ visible, ...props }: Props) =>
-  visible ? <AlbumPickerBody {...props} /> : null;
+  visible ? (
+    <PageLayer opening="附件" onClose={props.onClose} style={styles.layer}>
+      <AlbumPickerBody {...props} />
+    </PageLayer>
+  ) : null;
 
 function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   const { onClose, onSend, onNoPermission } = props;
@@ -145,7 +150,7 @@ function AlbumPickerBody(props: Omit<Props, 'visible'>) {
   }[tab];
 
   return (
-    <BlurTargetProvider style={styles.layer}>
+    <BlurTargetProvider style={styles.fill}>
       {/*
        * The backdrop must be next to the sheet and not inside it: the Tab key only reaches controls
        * in the element that contains the backdrop.

@@ -63,7 +63,7 @@ export function ProfileEditor({ field, value, onSave, onClose }: Props) {
     </Pressable>
   );
   return (
-    <View ref={page} style={StyleSheet.absoluteFill}>
+    <View ref={page} accessibilityViewIsModal style={StyleSheet.absoluteFill}>
       <Screen
         title={isUsername ? '设置用户名' : '设置昵称'}
         background={C.bgPage}

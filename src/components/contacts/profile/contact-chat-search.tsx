@@ -68,7 +68,7 @@ export function ContactChatSearch({ conversation, name, onClose, onPick }: Props
   }
 
   return (
-    <View ref={useCover()} style={styles.page}>
+    <View ref={useCover()} accessibilityViewIsModal style={styles.page}>
       <Screen>
         <SearchBar
           value={text}

@@ -45,7 +45,7 @@ export function ContactRemarkEditor({ did, remark = '', onClose, onSaved, ...on 
   }
 
   return (
-    <View ref={useCover()} style={styles.page}>
+    <View ref={useCover()} accessibilityViewIsModal style={styles.page}>
       <Screen
         title="备注名"
         left={<TextButton label="取消" color={C.textSlate} disabled={isBusy} onPress={onClose} />}
