@@ -28,7 +28,10 @@ export async function saveFirstFrame(
     // becomes ready if the file's name contains a "%". It can make the picture without being ready.
     if (!isInLibrary) await whenReady(player, timeoutMs);
     const sides = { maxWidth: maxSide, maxHeight: maxSide };
-    const [frame] = await player.generateThumbnailsAsync(0, sides);
+    const frameAt = (seconds: number) => player.generateThumbnailsAsync(seconds, sides);
+    // An iPhone finds no frame at 0 if the sound begins a little earlier than the picture, as in
+    // many videos from other apps.
+    const [frame] = await frameAt(0).catch(Platform.OS === 'ios' ? () => frameAt(1) : undefined);
     if (!frame) throw new CodedError('VIDEO_COVER_UNAVAILABLE');
     try {
       return await drawJpeg(ImageManipulator.manipulate(frame), quality);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
-vi.mock('react-native', () => ({ Platform: { OS: 'android' } }));
+const Platform = vi.hoisted(() => ({ OS: 'android' }));
+vi.mock('react-native', () => ({ Platform }));
 
 vi.mock('expo-file-system', () => ({
   File: class {
@@ -8,13 +9,17 @@ vi.mock('expo-file-system', () => ({
   },
 }));
 
-/** Opens files like the package's native code on Android. */
+/**
+ * Opens files like the package's native code on Android. On an iPhone, the picture of each video
+ * begins after 20 ms.
+ */
 vi.mock('expo-video', () => ({
   createVideoPlayer: (uri: string) => ({
     status: isEncoded(uri) ? 'readyToPlay' : 'error',
     addListener() {},
     release() {},
-    async generateThumbnailsAsync() {
+    async generateThumbnailsAsync(seconds: number) {
+      if (Platform.OS === 'ios' && seconds < 0.02) throw new Error('Cannot Open');
       if (/%[\dA-F]{2}|:/.test(uri.replace(/^(file|content):\/\//, '')))
         throw new Error('no such file');
       return [{ release() {} }];
@@ -41,10 +46,12 @@ vi.mock('expo-image-manipulator', () => ({
 }));
 
 test.each([
-  ['is being sent', 'file:///data/user/0/app/files/pending-video/did%3Azq%3A1/2.mp4'],
-  ['was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
-  ['lies in the library', 'file:///storage/emulated/0/My%20Films/100%25.mp4'],
-])('an Android phone finds the first picture of a video that %s', async (_, uri) => {
+  ['android', 'is being sent', 'file:///data/user/0/app/files/pending-video/did%3Azq%3A1/2.mp4'],
+  ['android', 'was received', 'file:///data/user/0/app/cache/received-video-v1/1/2.mp4'],
+  ['android', 'lies in the library', 'file:///storage/emulated/0/My%20Films/100%25.mp4'],
+  ['ios', 'begins with sound', 'file:///var/mobile/Media/DCIM/100APPLE/IMG_1.MP4'],
+])('on %s, the first picture of a video that %s is found', async (system, _, uri) => {
+  Platform.OS = system;
   // Imports the phones' version of the file by its full name, because tests in Node would otherwise
   // get the version for Node.
   const { saveFirstFrame } = await import('@/platform/media/video-frames.ts');
