@@ -102,6 +102,28 @@ test('when a page can’t be drawn, people can try again', async ({ openPhone })
   await finn.see('还没有聊天');
 });
 
+test('a page that the browser translates still shows the newest text', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const nora = await openPhone('nora');
+  const [did, [olaf]] = await Promise.all([signUp(nora), join(startPhone, 'olaf')]);
+  await olaf.phone.write(did, 'Good morning');
+  await nora.see('Good morning');
+  // Browsers replace every text that the page lets them translate.
+  await nora.page.evaluate(() => {
+    // Firefox doesn't ask the whole document, only the body and what is in it.
+    document.documentElement.translate = true;
+    for (const { childNodes, translate } of document.querySelectorAll<HTMLElement>('main *')) {
+      for (const node of translate ? childNodes : []) {
+        if (node instanceof Text) node.replaceWith(node.data);
+      }
+    }
+  });
+  await olaf.phone.write(did, 'Good night');
+  await nora.see('Good night');
+});
+
 test('menus and editors close by the way back and from beside the page', async ({
   openPhone,
   startPhone,
