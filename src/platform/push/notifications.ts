@@ -77,15 +77,21 @@ const inTurn = createQueue();
 export async function showNotification(notification: LocalNotification): Promise<void> {
   if (Platform.OS !== 'android' || notification.callButtons) return show(notification);
   await inTurn(async () => {
-    await makeRoom().catch(logFailure('[push] no room for a notification:'));
+    await makeRoom(notification.id).catch(logFailure('[push] no room for a notification:'));
     await show(notification);
   });
 }
 
-/** Removes the oldest notifications, but none of a call, so that another one can be shown. */
-async function makeRoom(): Promise<void> {
+/**
+ * Removes the oldest notifications, but none of a call, so that another one can be shown. One with
+ * the same id needs no room, because the new one replaces it.
+ */
+async function makeRoom(forId: string): Promise<void> {
   const oldest = (await notifications.getDisplayedNotifications())
-    .filter(({ notification }) => notification.android?.category !== AndroidCategory.CALL)
+    .filter(
+      ({ id, notification }) =>
+        id !== forId && notification.android?.category !== AndroidCategory.CALL,
+    )
     .sort((one, other) => Number(other.date) - Number(one.date))
     .slice(MOST_ON_ANDROID - 1);
   await notifications.cancelDisplayedNotifications(oldest.flatMap(({ id }) => id ?? []));

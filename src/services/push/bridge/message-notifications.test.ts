@@ -74,7 +74,7 @@ function setUp({
       contacts: { findContactByDid: async () => null },
     }),
   });
-  return { ...notifications, chat, ledger, phone, labels: () => [...shown.values()] };
+  return { ...notifications, chat, ledger, phone, presenter, labels: () => [...shown.values()] };
 }
 
 /** Adds a message from Ben to the chat. Returns the message's id in notifications. */
@@ -133,6 +133,18 @@ test('a message is notified once, until the user comes back or opens the chat', 
   phone.current = 'active';
   await rest.dismissOwnBannersOnForeground();
   await notify({ peerDid: BEN, ref: 'four' });
+  expect(labels()).toEqual([]);
+});
+
+test('a notification that is being shown when the user comes back disappears, too', async () => {
+  const { notifyIncomingWhenBackground, presenter, phone, labels, ...rest } = setUp({});
+  const { present } = presenter;
+  presenter.present = async (ref, label) => {
+    phone.current = 'active';
+    await rest.dismissOwnBannersOnForeground();
+    await present(ref, label);
+  };
+  await notifyIncomingWhenBackground({ peerDid: BEN, ref: 'one' });
   expect(labels()).toEqual([]);
 });
 

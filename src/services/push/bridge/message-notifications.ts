@@ -116,10 +116,10 @@ export function createMessageNotifications(ports: MessageNotificationPorts) {
   }
 
   async function show(id: string, label: NotificationLabel): Promise<void> {
+    await presenter.present(id, label).catch(logFailure('[push] 补通知失败:'));
     own.add(id);
     const [oldest = ''] = own;
     if (own.size > OWN_BANNER_MAX) own.delete(oldest);
-    await presenter.present(id, label).catch(logFailure('[push] 补通知失败:'));
     await syncBadge();
     // The user may have opened the app while the notification was being shown.
     if (isInFront()) return dismissOwnBanners();

@@ -54,6 +54,8 @@ test('after many messages, Android still shows the newest ones, and that somebod
   await show('a call', { callButtons: [] });
   const messages = Array.from({ length: 60 }, (_, at) => `message ${at}`);
   await Promise.all(messages.map((id) => show(id)));
+  // Replaces a notification, so no other one has to make room.
+  await show('message 59');
   await show('another call', { callButtons: [] });
   expect([...visible.keys()]).toEqual(['a call', ...messages.slice(-20), 'another call']);
 });
