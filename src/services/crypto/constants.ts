@@ -14,11 +14,11 @@ export const DEFAULT_OPK_COUNT = 4;
  */
 export const MAX_SKIP = 1000;
 /**
- * How many messages from another device of the user may be missing before one that arrives. If more
- * are missing, that one can't be decrypted. The limit is high, because the other device may have
- * sent messages for weeks while this one was off.
+ * How many messages may be missing before one that seems to be neither forged nor a repeat. If more
+ * are missing, that one can't be decrypted. The limit is high, because others may have written for
+ * weeks while this device was off, and stores delete old messages.
  */
-export const OWN_MAX_SKIP = 10 * MAX_SKIP;
+export const LONG_SKIP = 10 * MAX_SKIP;
 
 export const PAIR_OFFER_VERSION = '1';
 export const WRAP_KEY_LENGTH = 32;

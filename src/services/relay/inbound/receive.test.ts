@@ -63,16 +63,16 @@ const writeAll = async (...texts: string[]) => {
 };
 
 /**
- * Lets a text of Ann's fail, so that one of her messages is missing for Ben. Returns the text's
- * sequence number.
+ * Lets a text fail, by default Ann's to Ben, so that the receiver misses one message. Returns the
+ * text's sequence number.
  */
-async function failToPublish(): Promise<number> {
+async function failToPublish(from = ann, to = ben): Promise<number> {
   let taken = -1;
   const beforePublish = async ({ seq }: { seq: number }) => {
     taken = seq;
   };
-  ann.publish.mockRejectedValueOnce(new Error('offline'));
-  await expect(ann.write(ben.did, 'lost', { beforePublish })).rejects.toThrow('offline');
+  from.publish.mockRejectedValueOnce(new Error('offline'));
+  await expect(from.write(to.did, 'lost', { beforePublish })).rejects.toThrow('offline');
   return taken;
 }
 
@@ -507,6 +507,19 @@ test('a first message opens once the keys of its sender can be looked up', async
   expect(await ben.pending()).toEqual([]);
 });
 
+test('a text that failed before the first one comes when it is sent again, even if keys were late', async () => {
+  const reuseSeq = await failToPublish(dea, ann2);
+  await dea.write(ann2.did, 'first');
+  const known = vi.spyOn(ann2.deps as DecryptorDeps, 'knownAccountIk').mockReturnValue(undefined);
+  await ann2.pull(dea.did);
+  known.mockRestore();
+  await ann2.pull(dea.did);
+  world.modules.resetInboundGate();
+  await dea.write(ann2.did, 'again', { reuseSeq });
+  await ann2.pull(dea.did);
+  expect(await ann2.texts(dea.did)).toEqual(['first', 'again']);
+});
+
 test('a first message opens with the signed prekey from before', async () => {
   const { session } = cem;
   const { spk } = generateDeviceKeys(0);
@@ -706,23 +719,40 @@ test("when the sender's session comes from an old copy, its messages don't pass 
   expect(await seen()).toEqual(['1', '2', '3', '6']);
 });
 
-test('an own device that was off for weeks reads on, and begins anew if even that fails', async () => {
+test('a phone that was off for weeks reads on, and begins anew if even that fails', async () => {
   ann2.recovery.rehandshakeAt.clear();
+  await writeAll('before');
+  await ben.pull(ann.did);
   const { loadSession, saveSession } = world.modules;
-  const place = [didHex(ann2.did), ann2.session.deviceId] as const;
-  const skip = async (count: number) => {
+  /** Uses up keys, as if the store had deleted so many of Ann's messages to the other phone. */
+  const skip = async (count: number, { did, session: { deviceId } }: ChatPhone) => {
     ann.on();
-    const session = await loadSession(...place);
+    const session = await loadSession(didHex(did), deviceId);
     if (!session) throw new Error('no session with the other phone');
     for (let n = 0; n < count; n += 1) ratchetEncrypt(session, new Uint8Array());
-    await saveSession(...place, session);
+    await saveSession(didHex(did), deviceId, session);
   };
-  await skip(1500);
-  await writeAll('after weeks');
+  for (const phone of [ann2, ben]) await skip(1500, phone);
+  const [kept] = await writeAll('after weeks');
   await ann2.pull(ben.did);
   expect(await ann2.texts(ben.did)).toContain('after weeks');
 
-  await skip(10_001);
+  // Ben writes before he reads, so Ann's answer comes before what the store has kept.
+  await ben.write(ann.did, 'back again');
+  await ann.pull(ben.did);
+  await ben.hear(...(await writeAll('at last')));
+  await ben.pull(ann.did);
+  expect(await seen()).toEqual(['before', 'after weeks', 'at last']);
+
+  // After a restart, a text that comes again doesn't make Ben calculate the missing keys once more.
+  world.modules.resetInboundGate();
+  const { primitives } = await import('@/platform/primitives');
+  const calculate = vi.spyOn(primitives, 'hmacSha256');
+  await ben.hear(kept);
+  expect(calculate.mock.calls.length).toBeLessThan(1000);
+  calculate.mockRestore();
+
+  await skip(10_001, ann2);
   await writeAll('lost');
   await ann2.pull(ben.did);
   const { length } = ann2.publish.mock.calls;

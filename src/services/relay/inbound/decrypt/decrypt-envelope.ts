@@ -1,8 +1,8 @@
 import { noteSkipped, timedSync } from '@/diagnostics/sync-timing';
 import { CodedError } from '@/lib/errors';
 import {
+  LONG_SKIP,
   MAX_SKIP,
-  OWN_MAX_SKIP,
   openEnvelope,
   type RatchetSession,
   type SealedEnvelope,
@@ -59,7 +59,7 @@ export function decryptEnvelope(
   const { selfDevKeys, session, peerAccountIkPub, allowRebuild = true } = context;
   const handshake = handshakeFor(envelope, selfDevKeys.deviceId);
   const sealed = wireBundleToSdk(envelope.bundle, selfDevKeys.deviceId);
-  const maxSkip = maxSkipOf(envelope, sealed, context);
+  const maxSkip = maxSkipOf(envelope, sealed);
 
   if (session) {
     noteSkipped(session.skipped.size);
@@ -96,15 +96,14 @@ export function handshakeFor(
 }
 
 /**
- * How many missing messages may be skipped to decrypt this one. The user's own devices may skip
- * more, but only if the message has a single key for this device to try, and hasn't failed before.
- * Otherwise forged or repeated messages could keep this device busy.
+ * How many missing messages may be skipped to decrypt this one. There may be many, but only if the
+ * message has a single key for this device to try, and wasn't tried before. Otherwise forged or
+ * repeated messages could keep this device busy.
  */
-const maxSkipOf = (
-  envelope: RelayEnvelope,
-  { wraps }: SealedEnvelope,
-  { isOwn }: SenderKeys,
-): number => (isOwn && wraps.length === 1 && !isBodyLost(envelope) ? OWN_MAX_SKIP : MAX_SKIP);
+function maxSkipOf(envelope: RelayEnvelope, { wraps }: SealedEnvelope): number {
+  const isNew = !envelope.mayBeRepeat && !isBodyLost(envelope);
+  return isNew && wraps.length === 1 ? LONG_SKIP : MAX_SKIP;
+}
 
 /**
  * Checks that the message's author encrypted it for this device, because anybody who got a message

@@ -13,8 +13,8 @@ import {
 import type { SenderDevice } from './session-choice';
 
 /**
- * The most keys of skipped messages that a session usually keeps. Only sessions between the user's
- * own devices keep more.
+ * The most keys of skipped messages that a session usually keeps. It keeps more only for some time
+ * after this device was off for weeks.
  */
 const USUAL_KEYS = 2 * MAX_SKIP;
 

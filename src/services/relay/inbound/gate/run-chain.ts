@@ -303,14 +303,16 @@ async function saveProgress(run: ChainRun, before: number | null): Promise<void>
   const { peer, deviceHex, tag, order } = chain;
   const progress = order.safeProgress();
   const hasOpened = highestSeq >= 0;
+  const savedSeq = await loadPeerSeq(peer, deviceHex);
   // If a message was decrypted, the progress is saved even if it hasn't changed. Without a saved
   // value, this device would later assume that an older version of the app has received these
-  // messages.
-  if (tag !== NO_CHAIN && progress !== null && (progress !== before || hasOpened)) {
+  // messages. The same goes for a device's first messages, which may be decrypted only later.
+  const mustSave = progress !== before || hasOpened || savedSeq === undefined;
+  if (tag !== NO_CHAIN && progress !== null && mustSave) {
     const sealedAt = Math.min(latestTime, serverTimeNow() + CLOCK_AHEAD_MS);
     await saveChainProgress(peer, deviceHex, tag, progress, sealedAt);
   }
-  if (hasOpened && highestSeq > ((await loadPeerSeq(peer, deviceHex)) ?? -1)) {
+  if (hasOpened && highestSeq > (savedSeq ?? -1)) {
     await savePeerSeq(peer, deviceHex, highestSeq);
   }
 }
