@@ -32,7 +32,15 @@ async function setUp(outcome: Outcome = 'sent', messages: Partial<ChatMessage>[]
   vi.useFakeTimers();
   const start = Date.now();
   const conversation = { id: 'c', groupId: 'g', messages } as Conversation;
-  const chat = { outcome, conversations: [conversation], isOpen: true, isOffline: false };
+  const chat = {
+    outcome,
+    conversations: [conversation],
+    ...{ isOpen: true, isOffline: false, isCutOff: false },
+  };
+  vi.stubGlobal('fetch', async () => {
+    if (chat.isCutOff) throw new TypeError('fetch failed');
+    return Response.json({});
+  });
   const sent: [seconds: number, id: string, seq?: number][] = [];
   const markFailed = vi.fn((_conversation: string, id: string, error: string) =>
     Object.assign(find(id) ?? {}, { status: 'failed', error }),
@@ -128,17 +136,20 @@ test('a text goes out again as soon as the phone has a connection', async () => 
   expect(sent.at(-1)).toEqual([90, 'm', undefined]);
 });
 
-test('a text that was written in a plane waits for its end, and then has all its tries', async () => {
+test.each([
+  { place: 'in a plane', fault: { isOffline: true } },
+  { place: 'in a WiFi that leads nowhere', fault: { isCutOff: true } },
+])('a text written $place waits for the network, and then has its tries', async ({ fault }) => {
   const { sent, send, pass, chat, outbox, markFailed } = await setUp({ failure: 'ERR_NETWORK' });
-  chat.isOffline = true;
+  Object.assign(chat, fault);
   send('m');
-  // The outbox tries to send the text even while the phone reports no network, because some phones
-  // report that wrongly.
+  // The outbox tries to send the text all the same, because some phones wrongly report that they
+  // have no network.
   await pass(10_000);
   expect(sent.map(([seconds]) => seconds)).toEqual([0, 1, 2, 4, 8]);
   await pass(600 * MINUTE);
   expect(sent.length).toBeLessThan(150);
-  chat.isOffline = false;
+  Object.assign(chat, { isOffline: false, isCutOff: false });
   await outbox().flush();
   await pass(5 * MINUTE);
   expect(markFailed).not.toHaveBeenCalled();

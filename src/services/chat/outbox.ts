@@ -1,6 +1,7 @@
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
 import { keepPageFor } from '@/platform/keep-page';
+import { isNetworkAway } from '@/services/runtime/watch-return';
 import type { AccountDb } from '@/state/db/create-account-db';
 import type { ChatMessage, Conversation, MessageRowId } from './chat-records';
 import { isMediaPayload } from './codecs/media-frame';
@@ -141,7 +142,8 @@ export function createOutbox(store: OutboxStore, chat: OutboxChat, media: Outbox
     if (info === undefined) return;
     const countsAt = scheduled.get(id);
     const isTry = !isTooEarly(reason);
-    const isOffline = chat.isOffline();
+    // A phone doesn't notice that the WiFi of a train leads nowhere.
+    const isOffline = chat.isOffline() || isNetworkAway();
     const isCounted = isTry && !isOffline && countsAt === undefined;
     if (!info || (isCounted && !canRetry(info.retry))) {
       return giveUp(db, conversationId, id, reason);

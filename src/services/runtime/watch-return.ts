@@ -24,6 +24,12 @@ const looks = createSharedRuns<void>();
 let pauses = 0;
 let isAway = false;
 
+/**
+ * Whether no server answered when the app last looked for the network. It looks only while failed
+ * requests wait, so the answer may be outdated.
+ */
+export const isNetworkAway = (): boolean => isAway;
+
 /** Calls back when the network or the user returns, so that failed requests can be repeated. */
 export function watchReturn(
   callback: (returned: Returned) => void,
