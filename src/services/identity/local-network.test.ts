@@ -167,9 +167,11 @@ test('who broke off a registration is told to make an identity, not to wait', as
   const phone = await startPhone(network.config);
   const address = 'broken-off@example.org';
   const admit = network.refuse('/v1/did/register');
-  await expect(
-    phone.identity.registerWithZkProof(...(await phone.signIn(address))),
-  ).rejects.toThrow();
+  for (const tried of [address, 'another-account@example.org']) {
+    await expect(
+      phone.identity.registerWithZkProof(...(await phone.signIn(tried))),
+    ).rejects.toThrow();
+  }
   expect(await phone.identity.recoverOidcSession(...(await phone.signIn(address)))).toBeNull();
   admit();
   // The backup exists, but its identity was never registered. To another phone this looks as if the

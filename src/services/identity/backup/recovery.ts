@@ -94,8 +94,11 @@ type RecoveryPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> 
  */
 export function createRecovery(ports: RecoveryPorts) {
   let proof: ProofWithoutIdentity | undefined;
-  /** The identity that this phone was creating when the creation failed. */
-  let unfinished: Did | undefined;
+  /**
+   * The identities that this phone was creating when their creation failed. The next attempt doesn't
+   * end the list: it may be for another account, or fail before it has replaced the first backup.
+   */
+  const unfinished = new Set<Did>();
 
   function forgetReadGate(index: string): void {
     if (proof?.index === index) proof = undefined;
@@ -170,13 +173,13 @@ export function createRecovery(ports: RecoveryPorts) {
         // The backup of a revoked or unregistered identity isn't deleted here: the store may be
         // wrong, or another phone may just be registering the identity.
         if (accountIkPub) return 'revoked';
-        const isOwn = did === unfinished || (await isUnfinished(credential, nodes, gate));
+        const isOwn = unfinished.has(did) || (await isUnfinished(credential, nodes, gate));
         return isOwn ? null : 'unregistered';
       }
       forgetReadGate(credential.index);
       // The identity exists, so its creation only seemed to fail. If the store ever denies that, the
       // user must be warned before a new identity replaces this one's backup.
-      if (did === unfinished) unfinished = undefined;
+      unfinished.delete(did);
       const session = await recoverDevice(ik, did);
       await ports.cacheRemarkPdk(ik, did).catch(logFailure('[zklogin] 账号数据密钥缓存失败:'));
       return { did, session, hasPassword: password !== '' };
@@ -228,7 +231,8 @@ export function createRecovery(ports: RecoveryPorts) {
      * without an argument when the identity exists.
      */
     noteUnfinished(did?: Did): void {
-      unfinished = did;
+      if (did) unfinished.add(did);
+      else unfinished.clear();
     },
 
     /**
