@@ -54,3 +54,20 @@ test('a second device sees groups, media and calls as the first does', async ({ 
   await expectPhase('idle', ann, ben);
   await expectAlike(ann.did, 4);
 });
+
+test('what only a lost phone could read never counts as read', async ({ startPhone }) => {
+  const [liv, max] = await join(startPhone, 'liv', 'max');
+  await liv.phone.write(max.did, 'hello');
+  await max.phone.received(liv.did, 'hello');
+  const statuses = async () => (await liv.phone.talk(max.did)).map(({ status }) => status);
+  await expect.poll(statuses).toEqual(['delivered']);
+  await max.phone.stop();
+  await liv.phone.write(max.did, 'where are you?');
+  await expect.poll(statuses).toEqual(['delivered', 'sent']);
+
+  const found = await joinAgain(startPhone, 'max');
+  await liv.phone.write(max.did, 'a new phone?');
+  await found.phone.received(liv.did, 'a new phone?');
+  await found.phone.open(liv.did);
+  await expect.poll(statuses).toEqual(['delivered', 'sent', 'read']);
+});

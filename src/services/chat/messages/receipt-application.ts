@@ -50,9 +50,10 @@ export function createReceiptApplication(
 ) {
   /**
    * Receipts that came before the relay's answer to the message. The keys are the ids that the
-   * messages get with that answer.
+   * messages get with that answer. A receipt is applied again, and kept again, with each message
+   * that it names. In lists, it would then be there twice as often each time.
    */
-  const early = new Map<MessageRowId, AppliedReceipt[]>();
+  const early = new Map<MessageRowId, Set<AppliedReceipt>>();
   const runAfresh = createFreshRuns<void>();
 
   function moveOn({ id, groupId }: Conversation, messages: readonly ChatMessage[]): void {
@@ -135,7 +136,7 @@ export function createReceiptApplication(
     if (!conversation || receipt.marks.length === 0) return;
     const { id } = conversation;
     for (const unconfirmed of namedUnconfirmed(conversation, receipt)) {
-      early.set(unconfirmed, [...(early.get(unconfirmed) ?? []), receipt]);
+      early.set(unconfirmed, (early.get(unconfirmed) ?? new Set()).add(receipt));
     }
     const changed = acknowledgedIn(conversation, receipt);
     const ids = changed.map((message) => message.id);

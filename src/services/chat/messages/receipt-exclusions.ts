@@ -3,8 +3,8 @@ import type { ReceiptExclusions, ReceiptMark } from '@/services/chat/codecs/payl
 export type { ReceiptMark } from '@/services/chat/codecs/payloads';
 
 /**
- * A receipt lists the messages that its sender refused or doesn't show yet, in at most this many
- * ranges for each device that sent them.
+ * A receipt lists the messages that its sender refused, can't get or doesn't show yet, in at most
+ * this many ranges for each device that sent them.
  */
 export const MAX_EXCLUSION_RANGES = 255;
 
@@ -18,13 +18,13 @@ const MAX_OWN_DEVICES = 100;
 export type SeqRange = readonly [from: number, to: number];
 
 /**
- * The messages from one sender's device that this device refused, and must not acknowledge in its
- * receipts.
+ * The messages from one sender's device that this device refused or can't get, and must not
+ * acknowledge in its receipts.
  */
 export interface ExclusionState {
   /**
    * The sequence numbers of messages that this device refused because their sender may not write to
-   * the user. The ranges ascend and never touch each other.
+   * the user, and of those that it can't get. The ranges ascend and never touch each other.
    */
   ranges: readonly SeqRange[];
   /**
@@ -48,13 +48,13 @@ export function noteRejected({ ranges, open }: ExclusionState, seq: number): Exc
   return { ranges: normalizeAndCap([...ranges, added]), open: true };
 }
 
-export function noteAccepted({ ranges }: ExclusionState, seq: number): ExclusionState {
+export function noteAccepted({ ranges }: ExclusionState, seq: number, end = seq): ExclusionState {
   const split = ranges.flatMap((range): SeqRange[] => {
     const [from, to] = range;
-    if (!isExcluded([range], seq)) return [range];
+    if (to < seq || end < from) return [range];
     const parts: SeqRange[] = [
       [from, seq - 1],
-      [seq + 1, to],
+      [end + 1, to],
     ];
     return parts.filter(([first, last]) => first <= last);
   });

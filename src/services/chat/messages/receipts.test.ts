@@ -144,6 +144,29 @@ test.each([
   },
 );
 
+test('a receipt that names many texts is applied once with the answer to each', () => {
+  const sent = Array.from({ length: 10 }, (_, index) => {
+    const seq = index + 1;
+    const order = { l: seq, c: 0, dev: KEY.slice(0, 32), seq };
+    return own(seq, { id: rowId(`${KEY}:${seq}`), sentDev: KEY, order });
+  });
+  const messages = sent.map(({ sentSeq, ...text }) => ({
+    ...text,
+    ...{ id: rowId(`m${sentSeq}`), status: 'sending' as const },
+  }));
+  const { state, lostTexts, statuses, markGroupSentRead, applyEarlyReceipts } = setUp(
+    chat({ kind: 'privacy', groupId: 'g', messages }),
+  );
+  const references = sent.map((text) => privacyReadReference(text) ?? '');
+  markGroupSentRead('g', upTo(sent.length, KEY), references);
+  for (const [index, text] of sent.entries()) {
+    state.replace('c1', (entry) => ({ ...entry, messages: entry.messages.with(index, text) }));
+    applyEarlyReceipts('c1', text.id);
+  }
+  expect(statuses()).toBe(sent.map(() => 'read').join(' '));
+  expect(lostTexts.repairLost).toHaveBeenCalledTimes(1 + sent.length);
+});
+
 test('in a group, messages of an unknown device stay as they are', () => {
   const messages = [own(1, { sentDev: undefined }), own(2)];
   const { markGroupSentRead, statuses } = setUp(chat({ kind: 'group', groupId: 'g', messages }));
@@ -226,6 +249,7 @@ test('refused messages make ranges', () => {
     open: false,
   });
   expect(noteAccepted(first, 3).ranges).toEqual([]);
+  expect(noteAccepted({ ranges: [[3, 7]], open: false }, 5, 9).ranges).toEqual([[3, 4]]);
   expect(
     normalizeAndCap([
       [4, 6],

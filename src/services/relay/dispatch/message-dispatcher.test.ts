@@ -1,7 +1,10 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { canonicalDid } from '@/lib/did';
+import type { Conversation } from '@/services/chat/chat-records';
 import { encodeReceipt, frameText } from '@/services/chat/codecs/payloads';
+import { chat, message } from '@/services/chat/messages/chat-fixture';
 import type { ReceiptCache } from '@/services/chat/messages/receipt-exclusions';
 import { encodePrivacyLeave } from '@/services/groups/privacy/privacy-leave';
 import { encodeCallSignal } from '@/services/relay/call-signal';
@@ -31,8 +34,8 @@ beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
 });
 
-/** Sets up the dispatcher on Ann's phone. */
-function setUp({ refuses = '', blocks = '' } = {}) {
+/** Sets up the dispatcher on Ann's phone. Without `chats`, it hasn't loaded them yet. */
+function setUp({ refuses = '', blocks = '', chats = [] as Conversation[] } = {}) {
   const caches = new Map<string, ReceiptCache>();
   const myGroups = vi.fn(async () => {});
   const ports = {
@@ -63,7 +66,10 @@ function setUp({ refuses = '', blocks = '' } = {}) {
     applyIncomingEditByPeer: vi.fn(),
     appendSyncedSent: vi.fn(),
     appendIncomingMessage: vi.fn(() => 'accepted' as const),
+    isLoaded: () => chats.length > 0,
+    snapshot: () => chats,
     recordRejected: vi.fn(async () => {}),
+    recordMissed: vi.fn(async () => {}),
     recordAccepted: vi.fn(async () => {}),
     ownCopies: { fetchFor: async () => false },
   };
@@ -182,6 +188,36 @@ test('a message comes with its place in the conversation', async () => {
 
   await receive(MSG_TYPE.MESSAGE, text, toBen);
   expect(appendSyncedSent).toHaveBeenCalledWith(didOf(BEN), { ...message, seq: 7 });
+});
+
+test.each([
+  { name: 'the first one that this phone can read', missed: [1, 6] },
+  { name: 'a group key before any text', type: GROUP_KEY_DIST, missed: [1, 6] },
+  { name: 'one after a month', last: 30, missed: [4, 6] },
+  { name: 'one after two days', last: 2 },
+  { name: 'one that a store has kept for a month, like the one before', last: 30, sent: 30 },
+])('a message shows which earlier texts can’t come any more: $name', async (row) => {
+  const { type = MSG_TYPE.MESSAGE, last, sent = 0, missed } = row;
+  const daysAgo = (days: number) => NOW - days * 24 * 3_600_000;
+  const order = { l: 1, c: 0, dev: DEVICE, seq: 3 };
+  const messages = last ? [message('hi', daysAgo(last), { order })] : [];
+  const { receive, recordMissed } = setUp({ chats: [chat({ did: canonicalDid(BEN), messages })] });
+  const stamp = daysAgo(sent);
+  await receive(type, text, { hlc: { l: stamp, c: 0 }, timestamp: stamp });
+  expect(recordMissed.mock.calls).toEqual(missed ? [[didOf(BEN), DEVICE, missed]] : []);
+});
+
+test('if a live message comes before those that wait in a store, none of these counts as missing', async () => {
+  const { receive, recordAccepted } = setUp({ chats: [chat({ did: canonicalDid(BEN) })] });
+  await receive(MSG_TYPE.MESSAGE, text, { seq: 900 });
+  recordAccepted.mockClear();
+  await receive(MSG_TYPE.MESSAGE, text, { seq: 400 });
+  await receive(MSG_TYPE.MESSAGE, text, { seq: 402 });
+  expect(recordAccepted.mock.calls).toEqual([
+    [didOf(BEN), DEVICE, 400, 899],
+    [didOf(BEN), DEVICE, 400],
+    [didOf(BEN), DEVICE, 402],
+  ]);
 });
 
 test('reactions and edits find their message', async () => {

@@ -7,6 +7,7 @@ import { MSG_TYPE } from '@/services/wire/message-types';
 import { type IncomingCallPorts, mergeCall, noteCallRef } from './incoming-calls';
 import { type IncomingContentPorts, mergeContent } from './incoming-content';
 import { applyReceipt, type IncomingReceiptPorts } from './incoming-receipts';
+import { createMissedTexts, type MissedTextPorts } from './missed-texts';
 import { applySyncNotice, type OwnNoticePorts } from './own-notices';
 import { readReceived } from './received-message';
 
@@ -15,7 +16,8 @@ export type { InboundCall } from './incoming-calls';
 export type MessageDispatcherPorts = OwnNoticePorts &
   IncomingCallPorts &
   IncomingContentPorts &
-  IncomingReceiptPorts & {
+  IncomingReceiptPorts &
+  MissedTextPorts & {
     groups: Pick<
       GroupFlows,
       'applyLeave' | 'ingestGroupKey' | 'onGroupKeyReq' | 'applyMemberReceipt'
@@ -29,6 +31,8 @@ export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>;
  * message stays in the journal and comes again, so every handler must accept a message twice.
  */
 export function createMessageDispatcher(ports: MessageDispatcherPorts) {
+  const leaveOutMissed = createMissedTexts(ports);
+
   async function mergeDecrypted(
     message: RelayEnvelope,
     ownBody: Uint8Array,
@@ -60,6 +64,8 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     // Messages that couldn't be decrypted stay in the journal, and are tried again.
     if (!plaintext) return;
 
+    // Also for group keys, because the receipt for one acknowledges earlier texts, too.
+    if (!fromSelf) leaveOutMissed(received);
     if (handler === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);
     else if (handler === 'group key requests') {
       if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);

@@ -29,16 +29,16 @@ const dao = createReceiptExclusionDao({ dbWrite });
 export type ReceiptLedger = ReturnType<typeof createReceiptLedger>;
 
 /**
- * Remembers which received messages this device's receipts must leave out, because it refused them
- * or doesn't show them yet. Also remembers what the peers' receipts have acknowledged: one that
+ * Remembers which messages this device's receipts must leave out, because it refused them, can't get
+ * them or doesn't show them yet. Also remembers what the peers' receipts have acknowledged: one that
  * can't be decrypted must not acknowledge more than that, because anybody could have changed its
  * unencrypted numbers.
  */
 function createReceiptLedger() {
   /**
-   * The messages that this device has refused, so receipts must not acknowledge them. Listed by
-   * account and peer (outer keys) and by sending device (inner keys). Read from the database once
-   * for each peer.
+   * The messages that this device has refused or can't get, so receipts must not acknowledge them.
+   * Listed by account and peer (outer keys) and by sending device (inner keys). Read from the
+   * database once for each peer.
    */
   const known = new Map<string, Map<string, ExclusionState>>();
   const inTurn = createKeyedQueue();
@@ -87,9 +87,17 @@ function createReceiptLedger() {
     recordRejected: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
       update(peer, deviceHex, (state) => noteRejected(state, seq)),
 
-    recordAccepted: (peer: Did, deviceHex: string, seq: number): Promise<void> =>
+    /** Remembers that this device can't get these messages any more. Never fails. */
+    recordMissed: (peer: Did, deviceHex: string, missed: SeqRange): Promise<void> =>
+      update(peer, deviceHex, (state) => ({
+        ...state,
+        ranges: normalizeAndCap([...state.ranges, missed]),
+      })).catch(logFailure('[receipt-exclusion] missing messages not noted:')),
+
+    /** Receipts no longer leave out the messages from `seq` to `end`. Never fails. */
+    recordAccepted: (peer: Did, deviceHex: string, seq: number, end = seq): Promise<void> =>
       update(peer, deviceHex, (state) =>
-        state.ranges.length > 0 || state.open ? noteAccepted(state, seq) : state,
+        state.ranges.length > 0 || state.open ? noteAccepted(state, seq, end) : state,
       ).catch(logFailure('[receipt-exclusion] 记「收下」失败(只会少报,不影响消息):')),
 
     /**
@@ -147,5 +155,11 @@ async function unmerged(
   return opened.filter(({ id }) => !shown.has(id));
 }
 
-export const { recordRejected, recordAccepted, exclusionsFor, receiptCacheFor, storeReceiptCache } =
-  createReceiptLedger();
+export const {
+  recordRejected,
+  recordMissed,
+  recordAccepted,
+  exclusionsFor,
+  receiptCacheFor,
+  storeReceiptCache,
+} = createReceiptLedger();
