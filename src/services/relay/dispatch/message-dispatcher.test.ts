@@ -199,8 +199,11 @@ test.each([
 ])('a message shows which earlier texts can’t come any more: $name', async (row) => {
   const { type = MSG_TYPE.MESSAGE, last, sent = 0, missed } = row;
   const daysAgo = (days: number) => NOW - days * 24 * 3_600_000;
-  const order = { l: 1, c: 0, dev: DEVICE, seq: 3 };
-  const messages = last ? [message('hi', daysAgo(last), { order })] : [];
+  // The first text was sent again after the second, so its number is higher.
+  const messages = [3, 2].flatMap((number) => {
+    const order = { l: 1, c: 0, dev: DEVICE, seq: number };
+    return last ? message(`${number}`, daysAgo(last), { order }) : [];
+  });
   const { receive, recordMissed } = setUp({ chats: [chat({ did: canonicalDid(BEN), messages })] });
   const stamp = daysAgo(sent);
   await receive(type, text, { hlc: { l: stamp, c: 0 }, timestamp: stamp });

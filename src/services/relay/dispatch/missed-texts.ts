@@ -45,8 +45,13 @@ export function createMissedTexts({ chats, receipts }: MissedTextPorts) {
     const mayLack = last
       ? last.ts < Math.min(serverTimeNow() - STORED_MS, sentTime(message) - DAY_MS)
       : !chat?.hasMore;
-    const next = (last?.order?.seq ?? 0) + 1;
-    if (!mayLack || next >= seq) return;
+    if (!mayLack) return;
+    let next = 1;
+    // A text that was sent again has a higher number than those that stand after it.
+    for (const { order } of chat?.messages ?? []) {
+      if (order?.dev === deviceHex && order.seq < seq) next = Math.max(next, order.seq + 1);
+    }
+    if (next >= seq) return;
     missedUpTo.set(device, seq - 1);
     void receipts.recordMissed(senderDid, deviceHex, [next, seq - 1]);
   };
