@@ -162,14 +162,15 @@ function Key({ name, tone, scale, disabled, onPress }: KeyProps) {
       {isBackspace ? (
         <BackspaceGlyph tone={tone} scale={scale} />
       ) : (
-        <View style={styles.digit}>
-          <AppText
-            raw
-            style={{ color: digit.color, fontSize: digit.size * scale, lineHeight: height * scale }}
-          >
-            {name}
-          </AppText>
-        </View>
+        <AppText
+          raw
+          // The line of a larger text is higher than its key, so phones would show the digit in the
+          // wrong place or not at all.
+          maxFontSizeMultiplier={1}
+          style={{ color: digit.color, fontSize: digit.size * scale, lineHeight: height * scale }}
+        >
+          {name}
+        </AppText>
       )}
     </Pressable>
   );
@@ -223,11 +224,6 @@ const styles = StyleSheet.create({
    * The keys can't be selected, because quick presses in a browser would select the digits as text.
    */
   key: { alignItems: 'center', justifyContent: 'center', userSelect: 'none' },
-  /**
-   * Very large digits reach over the keys above and below, and would take their presses. This must
-   * be a view, because Android ignores `pointerEvents` on texts.
-   */
-  digit: { pointerEvents: 'none' },
   pressed: { opacity: 0.6 },
   disabled: { opacity: 0.4 },
 });
