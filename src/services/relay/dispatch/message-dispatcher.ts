@@ -65,7 +65,7 @@ export function createMessageDispatcher(ports: MessageDispatcherPorts) {
     if (!plaintext) return;
 
     // Also for group keys, because the receipt for one acknowledges earlier texts, too.
-    if (!fromSelf) leaveOutMissed(received);
+    if (!fromSelf && handler !== 'group receipts') leaveOutMissed(received);
     if (handler === 'group keys') await ports.groups.ingestGroupKey(sender, plaintext);
     else if (handler === 'group key requests') {
       if (toSelf) await ports.groups.onGroupKeyReq(sender, plaintext);
