@@ -51,10 +51,9 @@ test('the browser asks, and after a refusal the app says where to allow it', asy
   const warning = getByText('系统通知权限未开启，应用内设置不会生效');
   const row = getByRole('button', { name: /前往系统通知设置/ });
   await expect.element(row).toHaveTextContent('未开启');
-  expect(warning.query()).toBeNull();
+  await expect.element(warning).toBeVisible();
 
   await row.click();
-  await expect.element(warning).toBeVisible();
   permission.mockResolvedValue('granted');
   await getByRole('button', { name: '知道了' }).click();
   await expect.element(getByText('已开启')).toBeVisible();

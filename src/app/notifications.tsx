@@ -37,7 +37,7 @@ export default function NotificationsScreen() {
     <>
       <Screen title="通知与声音" edges={['top', 'bottom']}>
         <ScrollView contentContainerStyle={styles.page}>
-          {permission === 'denied' && (
+          {permission && permission !== 'granted' && (
             <AppText role="alert" style={styles.warning}>
               系统通知权限未开启，应用内设置不会生效
             </AppText>

@@ -11,6 +11,7 @@ import { useT } from '@/i18n/i18n';
 import { type Did, didHex } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { copyText } from '@/platform/clipboard';
+import { maybePromptFirstLoginNotifPermission } from '@/services/push/first-login-permission';
 import { STATE_ILLUSTRATION } from '@/theme/state-illustrations';
 import { C, FontFamily, R, S, T } from '@/theme/tokens';
 import { ChatIcon } from './chat-icon';
@@ -50,6 +51,14 @@ export function IdentityCreated({
       logFailure('[identity-created] 复制失败:'),
     );
 
+  const start = () => {
+    // Phones ask about notifications when the app starts, but browsers only after a press.
+    maybePromptFirstLoginNotifPermission().catch(
+      logFailure('[identity-created] Not asked about notifications:'),
+    );
+    onStart();
+  };
+
   return (
     <AuthScreen>
       <SafeAreaView style={styles.page}>
@@ -86,7 +95,7 @@ export function IdentityCreated({
         <PrimaryButton
           label="开始聊天"
           icon={<ChatIcon size={22} strokeWidth={1.8333} />}
-          onPress={onStart}
+          onPress={start}
           height={54}
           fontSize={17}
           style={styles.start}
