@@ -130,6 +130,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Dieser Browser kann das Bild nicht anzeigen. Sende es stattdessen als Datei.',
   '此图片无法显示，请选择其他图片': 'Dieses Bild kann nicht angezeigt werden. Wähle ein anderes.',
+  '一次最多发送 {n} 个': 'Höchstens {n} auf einmal',
   回复自己的消息: 'Antwort auf deine Nachricht',
   保留: 'Behalten',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

@@ -127,6 +127,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador no puede mostrar esta imagen. Envíala como archivo.',
   '此图片无法显示，请选择其他图片': 'No se puede mostrar esta imagen. Elige otra.',
+  '一次最多发送 {n} 个': 'Puedes enviar hasta {n} a la vez',
   回复自己的消息: 'Respuesta a tu mensaje',
   保留: 'Conservar',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

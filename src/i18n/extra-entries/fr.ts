@@ -126,6 +126,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Ce navigateur ne peut pas afficher cette image. Envoyez-la plutôt comme fichier.',
   '此图片无法显示，请选择其他图片': 'Impossible d’afficher cette image. Choisissez-en une autre.',
+  '一次最多发送 {n} 个': 'Pas plus de {n} à la fois',
   回复自己的消息: 'Répondre à votre message',
   保留: 'Conserver',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

@@ -124,6 +124,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Browser ini tidak dapat menampilkan gambar ini. Kirim sebagai berkas.',
   '此图片无法显示，请选择其他图片': 'Gambar ini tidak dapat ditampilkan. Pilih gambar lain.',
+  '一次最多发送 {n} 个': 'Maksimal {n} sekali kirim',
   回复自己的消息: 'Balas pesanmu',
   保留: 'Simpan',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

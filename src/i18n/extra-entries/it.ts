@@ -125,6 +125,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     "Questo browser non può mostrare l'immagine. Inviala come file.",
   '此图片无法显示，请选择其他图片': "Impossibile mostrare quest'immagine. Scegline un'altra.",
+  '一次最多发送 {n} 个': 'Puoi inviarne al massimo {n} alla volta',
   回复自己的消息: 'Rispondi al tuo messaggio',
   保留: 'Conserva',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

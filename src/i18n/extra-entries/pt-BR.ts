@@ -126,6 +126,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Este navegador não consegue mostrar esta imagem. Envie-a como arquivo.',
   '此图片无法显示，请选择其他图片': 'Não é possível mostrar esta imagem. Escolha outra.',
+  '一次最多发送 {n} 个': 'Você pode enviar até {n} por vez',
   回复自己的消息: 'Responder à sua mensagem',
   保留: 'Manter',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

@@ -123,6 +123,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Bu tarayıcı bu resmi gösteremiyor. Bunun yerine dosya olarak gönderin.',
   '此图片无法显示，请选择其他图片': 'Bu resim gösterilemiyor. Başka bir resim seçin.',
+  '一次最多发送 {n} 个': 'Tek seferde en fazla {n} öğe gönderilebilir',
   回复自己的消息: 'Kendi mesajınıza yanıt',
   保留: 'Sakla',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

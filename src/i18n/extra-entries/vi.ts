@@ -123,6 +123,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     'Trình duyệt này không hiển thị được ảnh này. Hãy gửi ảnh dưới dạng tệp.',
   '此图片无法显示，请选择其他图片': 'Không thể hiển thị ảnh này. Hãy chọn ảnh khác.',
+  '一次最多发送 {n} 个': 'Mỗi lần gửi tối đa {n} mục',
   回复自己的消息: 'Trả lời tin nhắn của bạn',
   保留: 'Giữ lại',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':

@@ -65,6 +65,15 @@ test('the tenth and what is too large stay behind', async () => {
   expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('25')]]);
 });
 
+test('of more than nine chosen files nine go out, and one message says so', async () => {
+  const { selection, ports, change, picked } = await setUp();
+  ports.takeChosen.mockReturnValueOnce([...'abcdefghijkl'].map((name) => asset(name)));
+  await change();
+  await selection.send('');
+  expect(picked()).toBe('a b c d e f g h i');
+  expect(ports.onProblem.mock.calls).toEqual([[expect.stringContaining('9')]]);
+});
+
 test('what was picked before the app was locked goes out after it, in its order', async () => {
   const { selection, ports } = await setUp([asset('b'), asset('a')]);
   selection.toggle(asset('c'));

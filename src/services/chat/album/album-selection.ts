@@ -69,7 +69,11 @@ export function createAlbumSelection(ports: AlbumSelectionPorts) {
   }
 
   async function add(asset: MediaAsset, isValid: () => boolean): Promise<void> {
-    if (picked.get().length >= ALBUM_MAX) return;
+    if (picked.get().length >= ALBUM_MAX) {
+      // A browser's file dialog has no limit. One message is enough for all files that are too many.
+      if (asset === arrivals.at(-1)) ports.onProblem(t('一次最多发送 {n} 个', { n: ALBUM_MAX }));
+      return;
+    }
     const isVideo = asset.mediaType === 'video';
     // If this browser can't show a picture, others couldn't see it either. A video that it can't play
     // couldn't be sent, because the app can't make a cover of it. Phones are exempt: they list some
