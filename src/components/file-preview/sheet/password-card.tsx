@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, type TextInput, View } from 'react-native';
+import { Platform, Pressable, ScrollView, StyleSheet, TextInput, View } from 'react-native';
 import { PwField } from '@/components/account/pw-field';
 import type { PasswordPrompt } from '@/components/file-preview/preview-session';
 import { AppText } from '@/components/ui/app-text';
@@ -49,6 +49,11 @@ export function PasswordCard({ input, prompt, closing, onSubmit, onEdit, onCance
         <AppText raw numberOfLines={2} style={styles.name}>
           {name}
         </AppText>
+        {Platform.OS === 'web' && (
+          // Browsers ignore "off" for passwords. Without an account name of its own, the document's
+          // password would replace the saved one of the two-step verification.
+          <TextInput autoComplete="username" style={styles.account} value={name} />
+        )}
         <View style={busy && styles.busy}>
           <PwField
             ref={input}
@@ -98,6 +103,7 @@ const styles = StyleSheet.create({
   body: { gap: S.md, padding: S.xl },
   title: { ...T.itemTitle, color: C.ink, textAlign: 'center' },
   name: { ...T.caption, color: C.textSecondary, textAlign: 'center' },
+  account: { display: 'none' },
   busy: { opacity: 0.6 },
   error: { ...T.caption, color: C.danger },
   actions: {
