@@ -8,6 +8,13 @@ const MOST_KEPT = 200;
  */
 const MOST_IN_MEMORY = 20;
 
+/**
+ * Saved pictures get their ending from this type. Without one, a double click wouldn't open them. It
+ * also fits other kinds than JPEG, because browsers and viewers look at the content. None of them
+ * runs the file as a page of the app.
+ */
+const PICTURE_TYPE = 'image/jpeg';
+
 const kept = new Map<string, { address: string; modifiedAt: number; content: Blob }>();
 
 /**
@@ -27,7 +34,7 @@ export const viewableAddress: typeof Phones.viewableAddress = (uri) => {
 
   // An address keeps a file's bytes in memory, even after the file was deleted.
   for (const other of [...kept.keys()]) if (!fileSystem.info(other)) forget(other);
-  const address = URL.createObjectURL(fileBlob(uri));
+  const address = URL.createObjectURL(fileBlob(uri).slice(0, file.size, PICTURE_TYPE));
   if (known) forget(uri);
   kept.set(uri, { address, modifiedAt: file.modifiedAt, content: contentOf(uri) });
   forgetOldest();
