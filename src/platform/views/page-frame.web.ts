@@ -15,6 +15,11 @@ const CHANNEL = `<script>
       document.write(page);
       document.close();
       addEventListener('keyup', ({ key }) => { if (key === 'Escape') port1.postMessage(null); });
+      // Otherwise some browsers would open what is dropped here in place of the app.
+      addEventListener('dragover', (event) => {
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'none';
+      });
     } else {
       const script = document.createElement('script');
       // A page may let only its own scripts run, which it marks.
