@@ -106,8 +106,9 @@ const SCROLLBAR = `@media (pointer: fine) {
   .inverted-list::-webkit-scrollbar-thumb { background: ${C.switchOff} content-box;
     border: 3px solid transparent; border-radius: ${R.pill}px; }
 }
-@supports not selector(::-webkit-scrollbar-thumb) {
-  .inverted-list { scrollbar-color: ${C.switchOff} transparent; scrollbar-width: thin; }
+@supports selector(::-webkit-scrollbar-thumb) {
+  /* With the colour and width of all other bars, browsers would ignore the rules above. */
+  .inverted-list { scrollbar-color: auto; scrollbar-width: auto; }
 }`;
 
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
