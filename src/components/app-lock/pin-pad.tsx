@@ -165,8 +165,9 @@ function Key({ name, tone, scale, disabled, onPress }: KeyProps) {
         <AppText
           raw
           // The line of a larger text is higher than its key, so phones would show the digit in the
-          // wrong place or not at all.
-          maxFontSizeMultiplier={1}
+          // wrong place or not at all. `maxFontSizeMultiplier` isn't enough, because Android doesn't
+          // apply it to `lineHeight`.
+          allowFontScaling={false}
           style={{ color: digit.color, fontSize: digit.size * scale, lineHeight: height * scale }}
         >
           {name}

@@ -164,7 +164,8 @@ function Marks({ time, muted, pinned, unread, hasUnsent, readReceipt }: MarkProp
         {pinned && <IconPin16 color={C.inkAccent} />}
         {unread > 0 && (
           <View style={[styles.badge, muted && styles.mutedBadge]}>
-            <AppText raw style={styles.count}>
+            {/* A larger line wouldn't fit into the badge, and an iPhone would leave it out. */}
+            <AppText raw maxFontSizeMultiplier={1.25} style={styles.count}>
               {badgeCount(unread)}
             </AppText>
           </View>

@@ -143,6 +143,9 @@ const styles = StyleSheet.create({
     fontSize: 11,
     includeFontPadding: false,
     lineHeight: 10,
+    // An iPhone leaves out a letter whose line is higher than its room, as that of the marked one is.
+    // So letters may also use the gaps between the slots.
+    marginVertical: -LETTER_GAP / 2,
     textAlign: 'center',
   },
   markedLetter: { color: C.white, lineHeight: 13.2 },

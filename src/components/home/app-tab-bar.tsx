@@ -52,7 +52,8 @@ export function AppTabBar({ unread }: { unread: number }) {
             <tab.Icon color={isSelected ? C.inkAccent : C.textTertiary} filled={isSelected} />
             {badge && (
               <View style={styles.badge}>
-                <AppText raw style={styles.count}>
+                {/* A larger line wouldn't fit into the badge, and an iPhone would leave it out. */}
+                <AppText raw maxFontSizeMultiplier={1.25} style={styles.count}>
                   {badge}
                 </AppText>
               </View>
