@@ -3,9 +3,11 @@ import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { pdf } from '@/components/file-preview/document-fixture';
-import { canonicalDid } from '@/lib/did';
+import { bodyOf, canonicalDid } from '@/lib/did';
 import { NOBODY } from '@/lib/received-values';
 import { nodeFolder } from '@/platform/storage/node-folder';
+import type { PushData } from '@/services/push/fcm-channel';
+import { hexToB64 } from '@/services/store/bytes';
 import type { LocalNetwork } from '../../localnet/network.ts';
 import { WAIT_MS } from '../../test/patience.ts';
 import * as headless from '../headless/person.ts';
@@ -104,9 +106,7 @@ test.for(SYSTEMS)('on %s media come and go', async (system, { network, startPhon
       .toEqual([createHash('sha256').update(content).digest('hex')]);
 
   await eve.press('语音');
-  // A busy machine can miss a second of the recording's timer, so later times count too. 0:02 is
-  // left out, because an earlier voice note in the chat shows it.
-  await eve.seeAlone('0:0[13-9]');
+  await eve.seeTimer('[1-9]');
   await eve.press('发送语音');
   await expectAtFay(RECORDING);
   const filmTile = '31:23';
@@ -223,6 +223,30 @@ test('on Android a call rings, and ends when the app is swiped away', async ({
   expect(faults()).toEqual([]);
 });
 
+test('on Android a push wakes the closed app, which rings', async ({ network, startPhone }) => {
+  const { start, faults } = phonesOn(network);
+  const [ida] = await headless.join(startPhone, 'ida');
+  const max = start('max');
+  await signUp(max, 'Google');
+  await takeName(max, 'maximilian');
+  const found = await ida.phone.find('maximilian');
+  const did = 'did' in found ? found.did : NOBODY;
+  const owner = hexToB64(bodyOf(did));
+  await expect.poll(() => network.state.pushTokens.list(owner), SLOW).toHaveLength(1);
+  max.stop();
+
+  const pushes: PushData[] = [];
+  network.overhearPushes((data) => void pushes.push(data));
+  await ida.phone.call(did);
+  await expect.poll(() => pushes, SLOW).not.toHaveLength(0);
+  const woken = start('max', pushes[0]);
+  await woken.hearRing();
+  await woken.enterBy('语音通话来电');
+  await woken.openAgain();
+  await woken.see('来电…');
+  expect(faults()).toEqual([]);
+});
+
 test('on Android texts are translated without a server', async ({ network, startPhone }) => {
   const asked: string[] = [];
   network.watch('/v1/translate', (body) => asked.push(body));
@@ -262,8 +286,9 @@ function phonesOn({ config }: LocalNetwork, system: System = 'android') {
   const folder = mkdtempSync(join(nodeFolder('phones'), `${system}-`));
   return {
     /** Starts a phone. A name that was used before restarts that phone. */
-    start(name: string): SimulatedPhone {
+    start(name: string, push?: PushData): SimulatedPhone {
       const phone = startSimulatedPhone({
+        push,
         ...{ system, bundle: bundles[system], config },
         ...{ name: `${name}-${system}`, folder: join(folder, name) },
       });
