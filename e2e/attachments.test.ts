@@ -44,7 +44,7 @@ test('what is spoken, seen and written elsewhere goes out from a conversation', 
   await page.getByRole('button', { name: '语音', exact: true }).click();
   await ada.press('暂停录音');
   await ada.press('继续录音');
-  await ada.see(/0:0[2-9]/);
+  await page.getByRole('timer').filter({ hasText: /[2-9]/ }).waitFor();
   // The second click hits the record button, which has taken the place of the send button. It must
   // do nothing.
   await page.getByRole('button', { name: '发送语音' }).dblclick();

@@ -146,8 +146,9 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   await viewer.getByRole('button', { name: '返回' }).click();
   await viewer.waitFor({ state: 'detached' });
 
+  const timer = eve.page.getByRole('timer');
   await button('语音').click();
-  await eve.see(/0:0[1-9]/);
+  await timer.filter({ hasText: /[1-9]/ }).waitFor();
   await fay.phone.call(did, 'video');
   await button('拒接').click();
   await eve.press('发送语音');
@@ -158,7 +159,6 @@ test('a call comes before whatever is open, and takes nothing away', async ({
   // From here on, Eve answers a call while she records a voice note and looks at a file. The
   // recording must survive the call, but can't be sent during it.
   await fay.phone.sendFile(did, 'Notes.txt', Buffer.from('North is up'));
-  const timer = eve.page.getByRole('timer');
   // The button is pressed until it works. Right after a voice note was sent, a press counts as the
   // second half of a double click and is ignored.
   const record = async () => {
