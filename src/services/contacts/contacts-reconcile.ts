@@ -35,6 +35,8 @@ interface ReconcilePorts {
 export function createContactsReconcile(list: ContactList, ports: ReconcilePorts) {
   const refreshes = createSharedRuns<Did[]>();
   let awaitedFor: Did | null = null;
+  /** The `generation` of this device's contacts when the blocked people were last loaded. */
+  let freshGeneration: number | undefined;
 
   function change(next: readonly Contact[]): void {
     const before = contactIndex(list.get());
@@ -137,13 +139,16 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
      * because their senders could be blocked.
      */
     async waitForFreshBlocks(did: Did, onFresh?: () => unknown): Promise<Did[]> {
-      awaitedFor = did;
+      // A known list stays valid while it is loaded again. Messages that are just being added to
+      // their chats would be refused for good otherwise.
+      if (freshGeneration !== list.generation()) awaitedFor = did;
       for (let failures = 0; ; failures += 1) {
         if (!list.isLoadedFor(did)) await list.loaded();
         if (!list.isLoadedFor(did)) throw new Error('屏蔽名单同步已因身份切换而取消');
         try {
           const blocked = await refreshBlocksFromStore(did);
           if (awaitedFor === did) awaitedFor = null;
+          freshGeneration = list.generation();
           await onFresh?.();
           return blocked;
         } catch (error) {

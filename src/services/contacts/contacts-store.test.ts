@@ -306,9 +306,14 @@ test('messages wait until the block list is fresh, however long that takes', asy
   server.pullBlocks.mockRejectedValue(new Error('offline'));
   const late = store.waitForFreshBlocks(ME).catch((error) => error.message);
   await vi.advanceTimersByTimeAsync(100);
+  // The known list stays valid while a newer one can't be loaded, until somebody signs in.
+  expect(store.isBlockListReadyForAccount(ME)).toBe(true);
   store.loadContactsForDid(OTHER);
   await vi.advanceTimersByTimeAsync(3000);
   expect(await late).toBe('屏蔽名单同步已因身份切换而取消');
+  store.loadContactsForDid(ME);
+  store.waitForFreshBlocks(ME).catch(() => {});
+  expect(store.isBlockListReadyForAccount(ME)).toBe(false);
 });
 
 test('a store that can’t be reached is asked less and less often, but not in the first minute', async () => {
