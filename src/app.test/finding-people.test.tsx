@@ -28,6 +28,7 @@ import {
 } from '@/state/chats';
 import { addContact, blockPeer, getContacts, loadContactsForDid } from '@/state/contacts';
 import { upsertMyGroup } from '@/state/groups';
+import { identityContext, SIGNED_OUT } from '@/state/identity-context';
 import { feedCamera } from '../../test/feed-camera';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
@@ -165,6 +166,7 @@ test('the scanner leads to the stored chat when the card comes before the chats 
     return stored;
   });
   await saveDeviceSession(aDeviceSession(ME));
+  identityContext.assignAuth(SIGNED_OUT);
   await hydrateAuth();
   await show(contactCardLink(FRIEND));
   await openRoutes(

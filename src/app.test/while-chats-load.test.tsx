@@ -17,6 +17,7 @@ import {
 } from '@/state/chats';
 import { addContact, contactsReady } from '@/state/contacts';
 import { openAccountDb } from '@/state/db/account-db';
+import { identityContext, SIGNED_OUT } from '@/state/identity-context';
 import { newDid } from './new-did';
 import { openRoute, openRoutes } from './open-route';
 import { signIn } from './sign-in';
@@ -46,6 +47,7 @@ async function restart(): Promise<() => void> {
   });
   vi.mocked(loadChats).mockImplementationOnce((db) => held.then(() => loadChats(db)));
   onTestFinished(release);
+  identityContext.assignAuth(SIGNED_OUT);
   await hydrateAuth();
   await contactsReady();
   return release;

@@ -5,7 +5,7 @@ import { type AccountEntry, createAccountList } from '@/services/account/account
 import { AUTH_ID_KEY, AUTH_SESSION_KEY } from '@/services/account/auth-keys';
 import { didNamed } from '../../test/did-named';
 import { type AccountLifecycleDeps, createAccountLifecycle } from './account-lifecycle';
-import { createIdentityContext } from './identity-context';
+import { createIdentityContext, SIGNED_OUT } from './identity-context';
 
 const A: AccountEntry = { did: didNamed('aa'), method: 'google', owner: 'ada@example.org' };
 const B: AccountEntry = { did: didNamed('bb'), method: 'wallet', creationChain: 'BSC' };
@@ -393,8 +393,15 @@ test('a start that cannot read the keys still signs in, and reads them as soon a
   const { context, done, lifecycle } = await setUp({ signedIn: A, keys: 'locked' });
   expect(context.auth()).toMatchObject({ loggedIn: true, did: A.did });
   expect(context.currentIdentity()).toBe(A.did);
+  context.assignAuth(SIGNED_OUT);
   await lifecycle.hydrateAuth();
   expect(done).toEqual(['deactivate', `restore ${A.did}`, `activate late ${A.did}`]);
+});
+
+test('opening an app that a push has started reads nothing again', async () => {
+  const { done, lifecycle } = await setUp({ signedIn: A });
+  await lifecycle.hydrateAuth();
+  expect(done).toEqual([]);
 });
 
 test('what a new phone got from the old one waits for a sign-in, as another installation', async () => {

@@ -153,7 +153,9 @@ function createAuthHydration(context: IdentityContext, deps: AccountLifecycleDep
       tellUnreadable();
       return warn(error);
     });
-    if (signedIn) await restore(signedIn).catch(warn);
+    // If a push has started the app before the user opens it, somebody is signed in already. Their
+    // contacts must not be read again, because blocked people could write until that is done.
+    if (signedIn && !context.auth().loggedIn) await restore(signedIn).catch(warn);
     // `accounts.hydrate` reads the list of accounts. It runs even if signing in has failed, because
     // the next login would otherwise overwrite the list.
     await telemetry
