@@ -136,6 +136,14 @@ test('each notice gets a restore that began after it, and no more than needed', 
   expect(ports.reconcileRemoteSocial).toHaveBeenCalledOnce();
 });
 
+test('a message waits if the user switches identities while the contacts are loaded', async () => {
+  const { phone, ports, refreshBeforeRefusal } = setUp();
+  ports.refreshPrivacyPrefs.mockImplementation(async () => {
+    phone.loadedFor = ANN;
+  });
+  await expect(refreshBeforeRefusal(ME)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+});
+
 test('nobody is refused by an old list, and strangers can’t have it loaded all the time', async () => {
   vi.useFakeTimers();
   const { ports, refreshBeforeRefusal } = setUp();

@@ -106,6 +106,9 @@ export function createContactsSync(ports: ContactsSyncPorts) {
 
   async function refreshWhoMayReach(did: Did): Promise<void> {
     await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
+    // If the user has switched identities meanwhile, the message has to wait. It would otherwise be
+    // added to the other identity's chats.
+    if (!ports.contactsLoadedFor(did)) throw new Error('another identity has signed in');
   }
 
   return {
