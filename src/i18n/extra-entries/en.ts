@@ -123,7 +123,7 @@ export default {
   '此浏览器无法显示这张图片，请作为文件发送':
     "This browser can't show this picture. Send it as a file instead.",
   '此图片无法显示，请选择其他图片': "This picture can't be shown. Choose another one.",
-  '一次最多发送 {n} 个': 'You can send up to {n} at a time',
+  '一次最多发送 {n} 个': 'Send up to {n} at a time',
   回复自己的消息: 'Reply to your message',
   保留: 'Keep',
   '它的聊天记录和文件仍在此设备上。如果不是你注销的，请保留它们，然后重新登录。':
