@@ -95,6 +95,7 @@ test('every member of a message comes back', async () => {
   const own = text('m1-1', 6, {
     ...{ fromMe: true, text: frameMedia({ ...video, mediaType: 'video' }), status: 'failed' },
     ...{ sentSeq: 0, sentDev: 'a2', mediaSendSeq: 0, mediaUri: 'file:///v.mp4' },
+    lookedFor: true,
   });
   const line = text('m1-2', 7, { system: true });
   const { db, read } = await withChat(own, line, full);

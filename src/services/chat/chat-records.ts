@@ -140,6 +140,11 @@ export interface ChatMessage {
    * It waits until the store is known to have the message, because a relay may have lost it.
    */
   covered?: 'delivered' | 'read' | undefined;
+  /**
+   * Set once this own message was found in the store, or was sent again when it was more than a day
+   * old. From its second day on, it then isn't looked for any more. Used only in direct chats.
+   */
+  lookedFor?: true;
   /** The progress of the upload, from 0 to 0.99. */
   progress?: number;
 }

@@ -15,6 +15,7 @@ const READERS = {
   mediaUri: readText,
   mediaSendSeq: (value) => (isSequenceNumber(value) ? value : undefined),
   covered: (value) => (value === 'delivered' || value === 'read' ? value : undefined),
+  lookedFor: (value) => (value === true ? value : undefined),
   meeting: receivedMeeting,
   call: receivedCall,
   editedAt: (value) => (isTime(value) ? value : undefined),

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ChatMessage, MessageOrder } from '@/services/chat/chat-records';
+import type { ChatMessage, Conversation, MessageOrder } from '@/services/chat/chat-records';
 import { chat, holding, message, OWN_DEVICE } from './chat-fixture';
 import { createLostTexts, type LostTextFinder } from './lost-texts';
 import type { createTextDelivery } from './text-delivery';
@@ -13,8 +13,8 @@ const own = (seq: number, rest: Partial<ChatMessage> = {}) =>
     ...rest,
   });
 
-function setUp(messages: ChatMessage[], lost: number[]) {
-  const state = holding(chat({ messages }));
+function setUp(messages: ChatMessage[], lost: number[], kind: Partial<Conversation> = {}) {
+  const state = holding(chat({ messages, ...kind }));
   const find = vi.fn<LostTextFinder>(async (_conversation, texts) =>
     texts.filter(({ seq }) => lost.includes(seq)),
   );
@@ -83,7 +83,7 @@ test('texts are looked for once, and only if nobody has confirmed them for some 
   vi.useFakeTimers();
   const isOld = { ts: Date.now() - 2 * 24 * 3_600_000 };
   const messages = [
-    own(1, isOld),
+    own(1, { ...isOld, lookedFor: true }),
     own(2, { ...isOld, covered: 'read' }),
     own(3),
     own(4, { status: 'read' }),
@@ -97,6 +97,27 @@ test('texts are looked for once, and only if nobody has confirmed them for some 
   for (const _ of [1, 2]) await repair();
   vi.useRealTimers();
   expect(lookedFor()).toEqual([[2, 3], [6]]);
+});
+
+test.each([
+  { when: 'has', lost: [] },
+  { when: 'lacks', lost: [3] },
+])('a direct text from days ago is looked for once if the store $when it', async ({ lost }) => {
+  const daysAgo = (days: number) => ({ ts: Date.now() - days * 24 * 3_600_000 });
+  const messages = [own(1, daysAgo(15)), own(2, { status: 'read' }), own(3, daysAgo(13))];
+  const first = setUp(messages, lost);
+  await first.repair();
+  expect(first.lookedFor()).toEqual([[3]]);
+  expect(first.publish).toHaveBeenCalledTimes(lost.length);
+  const restarted = setUp(
+    first.state.conversations.flatMap((each) => each.messages),
+    lost,
+  );
+  const group = setUp(messages, lost, { groupId: 'g1' });
+  for (const { repair, lookedFor } of [restarted, group]) {
+    await repair();
+    expect(lookedFor()).toEqual([]);
+  }
 });
 
 test('a store that has never shown a device its own messages is not taken for one that lost them', async () => {

@@ -19,6 +19,11 @@ import type { createTextDelivery } from './text-delivery';
  */
 const LOOKED_FOR_MS = { from: 10_000, to: 24 * 3_600_000 };
 /**
+ * If the app was closed for days, a text that was never looked for still is, up to this age. Texts
+ * in groups aren't, because others may have written thousands of messages since.
+ */
+const LOOKED_FOR_LATE_MS = 14 * 24 * 3_600_000;
+/**
  * The shortest and the longest pause before the same text is looked for and sent again once more. A
  * relay that loses texts may lose the repeated ones, too, until it is repaired. But a server that
  * denies to have a text must not make this phone send it all the time.
@@ -64,8 +69,15 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
       await ports.publish({ conversation, id, text });
       repeated.beginRest(id);
     }
+    // A server may drop the text each time, for example because the receiver has blocked the user.
+    // So after the first day, a text is sent again only once.
+    const isLate = message.ts < serverTimeNow() - LOOKED_FOR_MS.to;
     // Earlier receipts don't count, because the text hadn't arrived.
-    changeMessage(conversation.id, id, (sent) => ({ ...sent, covered: undefined }));
+    changeMessage(conversation.id, id, (sent) => ({
+      ...sent,
+      covered: undefined,
+      ...(isLate && { lookedFor: true }),
+    }));
   }
 
   /** Sends those of the texts again that their store lacks. */
@@ -76,8 +88,13 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
     const orders = texts.map(({ order }) => order);
     const lost = new Set(await find(conversation, orders));
     for (const { id, order } of texts) {
-      if (!lost.has(order)) fates.set(id, 'stored');
-      if (owner !== state.ownerDid || fates.get(id) !== 'asked') continue;
+      const isStored = !lost.has(order);
+      if (isStored) fates.set(id, 'stored');
+      if (owner !== state.ownerDid) continue;
+      if (isStored) {
+        if (!conversation.groupId) changeMessage(conversation.id, id, asLookedFor);
+        continue;
+      }
       // The message as it is now, unless it was deleted.
       const current = () => messageById(conversationById(state, conversation.id), id);
       // Texts are only sent from memory, which holds the newest ones.
@@ -118,7 +135,7 @@ export function createLostTexts(state: MessageState, ports: LostTextPorts) {
  * nobody has confirmed, although a later message was, or for some time. The latter only if another
  * message of the same device has arrived: it shows whether the store lets a device see its own.
  */
-function doubtfulIn({ messages }: Conversation): OrderedText[] {
+function doubtfulIn({ groupId, messages }: Conversation): OrderedText[] {
   const now = serverTimeNow();
   const newestOf = new Map(
     messages.flatMap((each, index) =>
@@ -128,14 +145,21 @@ function doubtfulIn({ messages }: Conversation): OrderedText[] {
   return messages.filter((message, index): message is OrderedText => {
     if (message.status !== 'sent' || !message.order) return false;
     const newest = newestOf.get(message.order.dev);
+    const longest = groupId || message.lookedFor ? LOOKED_FOR_MS.to : LOOKED_FOR_LATE_MS;
     return (
       message.covered !== undefined ||
       (newest !== undefined &&
-        message.ts > now - LOOKED_FOR_MS.to &&
+        message.ts > now - longest &&
         (index < newest || message.ts < now - LOOKED_FOR_MS.from))
     );
   });
 }
+
+/** Notes that the store has this text, unless a receipt has come for it. */
+const asLookedFor = (message: ChatMessage): ChatMessage | null =>
+  message.lookedFor || message.covered || message.status !== 'sent'
+    ? null
+    : { ...message, lookedFor: true };
 
 /** Whether a receipt shows that this own message has certainly arrived. */
 export const isConfirmed = ({ status }: ChatMessage): boolean =>
