@@ -1,4 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
+import { REDIAL_REFILL_MS } from '@/services/call/view/redial-throttle';
 import type { Phone } from './browser-phone.ts';
 import { expectPhase, SLOW } from './headless/callers.ts';
 import { join } from './headless/person.ts';
@@ -116,6 +118,8 @@ test('whoever calls in vain learns why', async ({ openPhone, startPhone }) => {
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
 
   await dan.phone.setPrivacy({ whoCanCall: 'allowlist' });
+  // On a quick machine, the app would refuse a third call so soon after the first.
+  await pause(REDIAL_REFILL_MS);
   await call();
   await cat.see('无人接听');
   await expect.poll(() => dan.phone.callRecords(did), SLOW).toHaveLength(2);
