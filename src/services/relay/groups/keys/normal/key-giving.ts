@@ -1,6 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { bodyOf, type Did } from '@/lib/did';
-import { logFailure } from '@/lib/errors';
+import { hasCode, logFailure } from '@/lib/errors';
 import { createKeyedQueue } from '@/lib/keyed-queue';
 import { createSharedRuns } from '@/lib/shared-runs';
 import type { DeviceSession } from '@/services/e2ee/device-record';
@@ -32,8 +32,8 @@ import { createFirstKeys } from './first-keys';
  */
 const OWN_COPIES = 5;
 /**
- * How often this device tries to send a member a key that they missed, until the next start of the
- * app. In large groups, some members no longer use any device.
+ * How often this device tries to send a key to a member who has no device, until the next start of
+ * the app. In large groups, some members no longer use any.
  */
 const MOST_TRIES = 5;
 
@@ -80,16 +80,25 @@ export function createKeyGiving(
   /** Where looks for owed keys wait, by group id, while newcomers are sent their first key. */
   const inTurn = createKeyedQueue();
   /**
-   * How often this device has tried to send each member a key that they missed. The map's keys name
-   * the group and the member.
+   * How often members had no device when they should get a key. The map's keys name the group and
+   * the member.
    */
   const tries = new Map<string, number>();
   const firstKeys = createFirstKeys({ account, isMessageLost }, giveOwedKey);
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
 
-  const send = (did: Did, frame: Uint8Array, peerOnly = false) =>
-    sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly });
+  async function send(groupId: string, did: Did, frame: Uint8Array, peerOnly = false) {
+    const name = `${groupId}/${bodyOf(did)}`;
+    const options = { messageType: MSG_TYPE.GROUP_KEY_DIST, peerOnly };
+    const sent = await sendPlaintext(did, frame, options).catch((error) => {
+      const hasNoDevice = hasCode(error, 'ERR_NO_DEVICES') || hasCode(error, 'ERR_DID_REVOKED');
+      if (hasNoDevice) tries.set(name, (tries.get(name) ?? 0) + 1);
+      throw error;
+    });
+    tries.delete(name);
+    return sent;
+  }
 
   /**
    * Sends the current key to the given members. The user's own DID stands for their other devices.
@@ -112,7 +121,7 @@ export function createKeyGiving(
     let given = 0;
     for (const [index, did] of members.entries()) {
       if (!account.sameAccount(session)) break;
-      await send(did, frame, index >= OWN_COPIES).then(
+      await send(groupId, did, frame, index >= OWN_COPIES).then(
         (sent) => {
           // No key was sent if the DID is the user's own and they have no other device.
           if (sent) given += 1;
@@ -157,9 +166,10 @@ export function createKeyGiving(
   async function giveNewKey(session: DeviceSession, groupId: string, removed?: Did): Promise<void> {
     const distribution = Symbol(groupId);
     inDistribution.set(groupId, distribution);
-    // Asks the server first, because the list on this device may still contain people who have
-    // left.
-    const roster = await listMembers(groupId).catch(() => groupStore.getGroupMembers(groupId));
+    // The list on this device may still contain people who were removed. So if the server doesn't
+    // send its own, this one only tells who has to get the key later.
+    const listed = await listMembers(groupId).catch(logFailure('[group-key] no list of members:'));
+    const roster = listed ?? groupStore.getGroupMembers(groupId);
     const owed = await owedAdmissions(session.did, groupId);
     const isWaiting = ({ memberRef }: GroupMember) => Number(owed.includes(bodyOf(memberRef)));
     // Those who have no key yet come first, because this may take minutes.
@@ -181,12 +191,14 @@ export function createKeyGiving(
     // Stops if another removal has begun to send a newer key. The members who get the key here may
     // still include the person that it removes.
     if (inDistribution.get(groupId) !== distribution) return;
-    const given = await giveTo(session, groupId, members).finally(() => {
+    const given = await giveTo(session, groupId, listed ? members : []).finally(() => {
       if (inDistribution.get(groupId) === distribution) inDistribution.delete(groupId);
     });
     // If nobody could be sent the key, the relay is probably out of reach. The note that members
     // need a new key then stays, and they are sent it later.
-    if (given > 0 || others.length === 0) await settleOwedRotation(session.did, groupId);
+    if (given > 0 || (listed && others.length === 0)) {
+      await settleOwedRotation(session.did, groupId);
+    }
   }
 
   /** Sends a member the keys that they may have. Returns how many were sent. */
@@ -213,7 +225,7 @@ export function createKeyGiving(
           if (!account.sameAccount(session)) throw new Error('group key account changed');
           const announcement = (await announcementKeyToShare(self, groupId)) ?? undefined;
           const frame = encodeKeyDistFrame({ groupId, keyEpoch, key, announcement });
-          message = await send(did, frame, peerOnly);
+          message = await send(groupId, did, frame, peerOnly);
         },
       },
       { kind: 'normal', groupId, requester, known: known && servedAs(known), onlyEpoch },
@@ -274,9 +286,7 @@ export function createKeyGiving(
     for (const [index, did] of owed.entries()) {
       if (!account.sameAccount(session)) return;
       if (firstKeys.isSent(groupId, did)) continue;
-      const tried = tries.get(`${groupId}/${did}`) ?? 0;
-      if (tried >= MOST_TRIES) continue;
-      tries.set(`${groupId}/${did}`, tried + 1);
+      if ((tries.get(`${groupId}/${did}`) ?? 0) >= MOST_TRIES) continue;
       const known = members.find(({ memberRef }) => bodyOf(memberRef) === did);
       if (known?.status !== 'active') await settleOwedAdmission(session.did, groupId, did);
       else await giveOwedKey(session, groupId, known.memberRef, index >= OWN_COPIES);
@@ -301,6 +311,19 @@ export function createKeyGiving(
     giveNewKey,
     giveWhatIsOwed,
     serve,
+
+    /**
+     * Whether members of this user's group still have to be sent a key, though none is being sent
+     * now. Those who had no device don't count.
+     */
+    isAnybodyWaiting: ({ did: self }: DeviceSession, groupId: string): Promise<boolean> =>
+      inTurn(groupId, async () => {
+        if (!isOwner(groupId) || inDistribution.has(groupId)) return false;
+        const owed = await owedAdmissions(self, groupId);
+        return owed.some(
+          (did) => !firstKeys.isSent(groupId, did) && !tries.has(`${groupId}/${did}`),
+        );
+      }),
 
     /**
      * Sends the group's current key to new members. Never fails: those who can't be reached are

@@ -2,7 +2,7 @@ import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
 import { createSharedRuns } from '@/lib/shared-runs';
-import { pause } from '@/lib/wait';
+import { growingPause, pause } from '@/lib/wait';
 import { whileCurrent } from '@/lib/while-current';
 import type { DeviceSession } from '@/services/e2ee/device-record';
 import { chainPosition, isSteppedTo } from '@/services/groups/keys/group-key-chain';
@@ -30,6 +30,7 @@ import type { GroupFlowPorts } from '@/services/relay/groups/group-flow-ports';
 import type { GroupMessageDoors } from '@/services/relay/groups/keys/group-key-flows';
 import type { KeyRecoveries } from '@/services/relay/groups/keys/key-recoveries';
 import { runPool } from '@/services/relay/sync/run-pool';
+import { pauseAfterFailure } from '@/services/runtime/watch-return';
 import type { KeyGiving } from './key-giving';
 import { type KeyRequests, OWNER_ANSWERS_MS } from './key-requests';
 
@@ -39,6 +40,8 @@ const GROUPS_AT_ONCE = 2;
  * one would take this long. Then it asks only as often as any device that lacks a key.
  */
 const LAST_QUESTION_MS = 60_000;
+/** The first and the longest pause before keys that couldn't be sent are sent again. */
+const GIVE_AGAIN_MS = { first: 2000, longest: 600_000 };
 
 type Step = <V>(work: Promise<V>) => Promise<V>;
 
@@ -64,7 +67,10 @@ export function createKeyRecovery(
   neighbours: {
     recoveries: KeyRecoveries;
     requests: KeyRequests;
-    giving: Pick<KeyGiving, 'giveNewKey' | 'giveWhatIsOwed' | 'isGivingNewKey'>;
+    giving: Pick<
+      KeyGiving,
+      'giveNewKey' | 'giveWhatIsOwed' | 'isAnybodyWaiting' | 'isGivingNewKey'
+    >;
   },
 ) {
   const { recoveries, requests, giving } = neighbours;
@@ -78,6 +84,7 @@ export function createKeyRecovery(
    */
   const replaced = new Set<string>();
   const rekeys = createSharedRuns<void>();
+  const repeats = createSharedRuns<void>();
 
   const isHere = (session: DeviceSession, groupId: string): boolean =>
     account.sameAccount(session) && groupStore.getMyGroup(groupId) !== undefined;
@@ -238,10 +245,32 @@ export function createKeyRecovery(
       wanted === undefined
         ? recoverCurrentKey(session, groupId)
         : requestEpochKey(session, groupId, wanted);
-    await recoveries.run(session.did, groupId, recover, wanted);
+    await recoveries
+      .run(session.did, groupId, recover, wanted)
+      .finally(() => void giveLater(groupId));
+  }
+
+  /**
+   * If members couldn't be sent their keys, for example because the network was away for a moment,
+   * tries again until they have them. Newcomers don't know of the group yet, so they won't ask, and
+   * the next sync may be hours away. Never fails.
+   */
+  async function giveLater(groupId: string): Promise<void> {
+    const session = account.session();
+    if (!session) return;
+    const log = logFailure('[group-key] owed keys not sent:');
+    const repeat = async () => {
+      for (let failures = 0; await giving.isAnybodyWaiting(session, groupId); failures += 1) {
+        await pauseAfterFailure(growingPause(failures, GIVE_AGAIN_MS.first, GIVE_AGAIN_MS.longest));
+        recoveries.allowNext(session.did, groupId);
+        await recoverMissingGroupKey(groupId).catch(log);
+      }
+    };
+    await repeats.run(`${session.did}/${groupId}`, repeat).catch(log);
   }
 
   return {
+    giveLater,
     recoverMissingGroupKey,
     replaceHearsay,
 
@@ -278,6 +307,7 @@ export function createKeyRecovery(
         recoverMissingGroupKey(groupId).catch(logFailure('[group-key] 待换钥重试失败:'));
         throw error;
       });
+      void giveLater(groupId);
       // The line in the chat that announces a member's removal may have waited for the key.
       await doors.sendOwedLines(groupId);
     },

@@ -29,17 +29,23 @@ export function createNormalKeyFlows(
     recoveries,
     recovery,
   });
-  const { replaceHearsay, ...recovering } = recovery;
+  const { giveLater, replaceHearsay, ...recovering } = recovery;
 
   return {
     ...recovering,
     ...ingest,
     onGroupKeyReq,
-    distributeGroupKey: giving.distributeGroupKey,
+    async distributeGroupKey(
+      ...distribution: Parameters<typeof giving.distributeGroupKey>
+    ): Promise<void> {
+      await giving.distributeGroupKey(...distribution);
+      void giveLater(distribution[0]);
+    },
     async admitMembers(...admission: Parameters<typeof giving.admitMembers>): Promise<void> {
       const session = account.session();
       if (session) await replaceHearsay(session, admission[0]);
       await giving.admitMembers(...admission);
+      void giveLater(admission[0]);
     },
   };
 }

@@ -349,6 +349,54 @@ test('members whom a new key has not reached get it with the next look', async (
   expect([await holders(), await eve.keysOf(groupId)]).toEqual([3, [0]]);
 });
 
+test('whoever could not be sent a key gets it soon, though nothing else makes the owner look', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  let groupId = '';
+  async function whileOffline(give: () => Promise<void>): Promise<void> {
+    ann.isOnline = false;
+    await give();
+    ann.isOnline = true;
+  }
+  const expectKeys = (member: KeyPhone, epochs: number[]) =>
+    vi.waitFor(async () => {
+      await passTime(3000);
+      expect(await member.keysOf(groupId)).toEqual(epochs);
+    });
+
+  await whileOffline(async () => {
+    groupId = await aGroup(ben);
+  });
+  await expectKeys(ben, [0]);
+  await whileOffline(async () => {
+    await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+    await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
+  });
+  await expectKeys(cat, [2]);
+  const toBen = vi.spyOn(ben.flows, 'ingestGroupKey');
+  await whileOffline(async () => {
+    const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+    await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  });
+  await expectKeys(ben, [0, 3]);
+  await ann.flows.recoverMissingGroupKey(groupId);
+  expect(toBen).toHaveBeenCalledOnce();
+  expect(await cat.keysOf(groupId)).toEqual([2]);
+  toBen.mockRestore();
+});
+
+test('whoever was removed gets no new key, though the owner was told neither of that nor who is left', async () => {
+  const groupId = await aGroup(ben, cat);
+  failing.set('/groups/members/update', 'after');
+  await expect(ann.normalGroups.removeGroupMember(groupId, cat.did)).rejects.toThrow();
+  failing.clear();
+  failing.set('/groups/members/list', 'before');
+  await ann.flows.recoverMissingGroupKey(groupId);
+  failing.clear();
+  await ann.flows.recoverMissingGroupKey(groupId);
+  const [, newest] = await ann.keysOf(groupId);
+  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[0, newest], [0]]);
+});
+
 test('a look for keys while all are sent a new one does not send it twice', async () => {
   const groupId = await aGroup(ben, cat);
   const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
