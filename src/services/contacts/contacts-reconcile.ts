@@ -160,7 +160,8 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       }
     },
 
-    isBlockListReadyForAccount: (did: Did): boolean => awaitedFor !== did,
+    /** Whether it is known whom the identity has blocked. It isn't while its contacts are read. */
+    isBlockListReadyForAccount: (did: Did): boolean => awaitedFor !== did && list.isLoadedFor(did),
   };
 }
 

@@ -297,7 +297,6 @@ test('messages wait until the block list is fresh, however long that takes', asy
   const fresh = store.waitForFreshBlocks(ME, onFresh);
   await vi.advanceTimersByTimeAsync(2999);
   expect(store.isBlockListReadyForAccount(ME)).toBe(false);
-  expect(store.isBlockListReadyForAccount(OTHER)).toBe(true);
   await vi.advanceTimersByTimeAsync(1);
   expect(await fresh).toEqual([ANN]);
   expect(store.isBlockListReadyForAccount(ME)).toBe(true);

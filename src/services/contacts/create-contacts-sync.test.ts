@@ -36,6 +36,7 @@ function setUp(remarkEnc?: string) {
   const ports = {
     contactsReady: async () => {},
     contactsLoadedFor: (did: Did) => did === phone.loadedFor,
+    isBlockListReadyForAccount: (did: Did) => did === phone.loadedFor,
     getContactWriteRevision: () => phone.revision,
     sendUnsentChanges: vi.fn(async () => {}),
     withUnsentChanges: (
@@ -142,6 +143,10 @@ test('a message waits if the user switches identities while the contacts are loa
     phone.loadedFor = ANN;
   });
   await expect(refreshBeforeRefusal(ME)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  // The next message shares the attempt.
+  await expect(refreshBeforeRefusal(ME)).rejects.toMatchObject({ code: 'ERR_NETWORK' });
+  phone.loadedFor = ME;
+  await refreshBeforeRefusal(ME);
 });
 
 test('nobody is refused by an old list, and strangers can’t have it loaded all the time', async () => {

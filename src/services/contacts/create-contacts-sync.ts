@@ -25,6 +25,7 @@ interface ContactsSyncPorts
       typeof ContactStore,
       | 'contactsReady'
       | 'contactsLoadedFor'
+      | 'isBlockListReadyForAccount'
       | 'getContactWriteRevision'
       | 'sendUnsentChanges'
       | 'withUnsentChanges'
@@ -106,9 +107,6 @@ export function createContactsSync(ports: ContactsSyncPorts) {
 
   async function refreshWhoMayReach(did: Did): Promise<void> {
     await Promise.all([restoreContactsFromStore(did), ports.refreshPrivacyPrefs(did)]);
-    // If the user has switched identities meanwhile, the message has to wait. It would otherwise be
-    // added to the other identity's chats.
-    if (!ports.contactsLoadedFor(did)) throw new Error('another identity has signed in');
   }
 
   return {
@@ -142,9 +140,15 @@ export function createContactsSync(ports: ContactsSyncPorts) {
      * be loaded now, this rejects with a code that lets the journal keep the message for later.
      */
     refreshBeforeRefusal(did: Did, storedAt = Number.POSITIVE_INFINITY): Promise<void> {
+      // The user may have signed in again or switched identities meanwhile. The message then has to
+      // wait. It would otherwise be refused by mistake, or added to another identity's chats.
+      const checkKnown = () => {
+        if (ports.isBlockListReadyForAccount(did)) return;
+        throw new CodedError('ERR_NETWORK', 'blocked people not loaded yet');
+      };
       const now = serverTimeNow();
       const last = asked.did === did ? asked : undefined;
-      if (last && (now < last.until || storedAt < last.since)) return last.answer;
+      if (last && (now < last.until || storedAt < last.since)) return last.answer.then(checkKnown);
 
       // The clock may have been set back meanwhile, so the rest has a limit.
       const restMs = Math.min(Math.max((last?.since ?? 0) + REST_MS - now, 0), REST_MS);
@@ -160,7 +164,7 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       };
       answer.then(end(since), end(0));
       asked = asking;
-      return answer;
+      return answer.then(checkKnown);
     },
 
     /**
