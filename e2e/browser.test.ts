@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright';
 import { expect } from 'vitest';
 import type { Phone } from './browser-phone.ts';
 import { join } from './headless/person.ts';
@@ -81,6 +82,50 @@ test('each visit begins with the fonts that the last one needed', async ({ openP
     return files.filter(({ transferSize }) => transferSize > 0).map(({ name }) => name);
   });
   expect(asked.filter((address) => needed.includes(new URL(address).pathname))).toEqual([]);
+});
+
+test('a scroll bar moves its list, and takes no room from it', async ({
+  openPhone,
+  startPhone,
+}) => {
+  const ida = await openPhone('ida');
+  const { page } = ida;
+  const [did, [jim]] = await Promise.all([signUp(ida), join(startPhone, 'jim')]);
+  for (let line = 1; line <= 30; line += 1) await jim.phone.write(did, `Line ${line}`);
+
+  const placeOf = async (shown: Locator) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await shown.boundingBox()) ?? {};
+    return { left: x, top: y, right: x + width, bottom: y + height };
+  };
+  async function drag(direction: 'up' | 'down'): Promise<void> {
+    const bar = page.locator('.scroll-bar');
+    // The first move of the mouse only loads the bar.
+    const isShown = async () => {
+      await page.mouse.move(100, 300);
+      await page.mouse.move(100, 500);
+      return bar.isVisible();
+    };
+    await expect.poll(isShown).toBe(true);
+    const { right, top, bottom } = await placeOf(bar);
+    const [from, to] = direction === 'up' ? [bottom - 10, top] : [top + 10, bottom];
+    await page.mouse.move(right - 6, from);
+    await page.mouse.down();
+    await page.mouse.move(right - 6, to);
+    await page.mouse.up();
+  }
+
+  await ida.press('Line 30');
+  await page.getByLabel('Line 30', { exact: true }).waitFor();
+  await drag('up');
+  await page.getByLabel('Line 1', { exact: true }).waitFor();
+
+  await ida.open('/language');
+  const languages = page.getByRole('radio');
+  await drag('down');
+  const { width = 0, height } = page.viewportSize() ?? {};
+  await expect.poll(async () => (await placeOf(languages.last())).bottom).toBeLessThan(height ?? 0);
+  const { left, right } = await placeOf(languages.last());
+  expect(left).toBe(width - right);
 });
 
 test('when a page can’t be drawn, people can try again', async ({ openPhone }) => {

@@ -60,7 +60,11 @@ export const test = base.extend<Kit>({
 
   openPhone: async ({ appAddress, failures, task }, use) => {
     const args = [...launchOptions.args, ...MEDIA_ARGS];
-    const browser = await chromium.launch({ ...launchOptions, args });
+    const browser = await chromium.launch({
+      ...launchOptions,
+      args,
+      ignoreDefaultArgs: ['--hide-scrollbars'],
+    });
     const phones: Phone[] = [];
     await use(async (name, path = '/') => {
       const context = await browser.newContext({

@@ -36,8 +36,12 @@ document.addEventListener(
 
 const LINE_H = 16;
 
-function scrollableAt(y: number): Element | null {
-  let found = document.elementFromPoint(innerWidth / 2, y);
+const scrollableAt = (y: number): Element | null =>
+  listAround(document.elementFromPoint(innerWidth / 2, y));
+
+/** The innermost element around this one that scrolls up and down, if there is any. */
+export function listAround(element: Element | null): Element | null {
+  let found = element;
   while (found && !isScrollable(found)) found = found.parentElement;
   return found;
 }

@@ -6,7 +6,6 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { C, R } from '@/theme/tokens';
 import type * as Phones from './inverted-list';
 import { createListPage } from './list-page';
 
@@ -30,7 +29,6 @@ export const InvertedList: typeof Phones.InvertedList = ({
   const [page] = useState(createListPage);
   const wanted = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
   const drawn = page.rowsOf(items, wanted, isStill);
-  const border = CAN_SHORTEN_BAR ? 0 : bottomSpace;
 
   useImperativeHandle(ref, () => page.handle, [page]);
   useLayoutEffect(() => page.watch(scroller.current as HTMLElement), [page]);
@@ -40,7 +38,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
       onEndReached,
       onViewable: (first, end) => onViewableItems(items.slice(first, end)),
     });
-    page.settle(items, drawn, bottomSpace - border, isStill);
+    page.settle(items, drawn, bottomSpace, isStill);
   });
 
   return (
@@ -50,14 +48,8 @@ export const InvertedList: typeof Phones.InvertedList = ({
       // Makes the list focusable, so that keys can scroll it.
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
       tabIndex={0}
-      className="inverted-list"
-      style={
-        { ...SCROLLER, borderBottomWidth: border, '--covered': `${bottomSpace}px` } as CSSProperties
-      }
+      style={{ ...SCROLLER, '--covered': `${bottomSpace}px` } as CSSProperties}
     >
-      <style href="inverted-list" precedence="default">
-        {SCROLLBAR}
-      </style>
       <div style={{ ...CONTENT, paddingTop: topSpace }}>
         <div style={ROWS}>
           {items
@@ -74,14 +66,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
   );
 };
 
-/**
- * Firefox draws a scroll bar as long as the list. There the list gets a border as high as the text
- * field that covers its lower end, and so ends above the field.
- */
-const CAN_SHORTEN_BAR = CSS.supports('selector(::-webkit-scrollbar-thumb)');
-
 const SCROLLER: CSSProperties = {
-  border: '0 solid transparent',
   display: 'flex',
   flex: 1,
   // With this direction scrolling begins at the lower end, and rows that grow above don't move the
@@ -95,21 +80,6 @@ const SCROLLER: CSSProperties = {
   overflowY: 'auto',
   overscrollBehavior: 'contain',
 };
-
-/**
- * The scroll bar ends above the text field, which covers the list's lower end. Touch screens need
- * no scroll bar.
- */
-const SCROLLBAR = `@media (pointer: fine) {
-  .inverted-list::-webkit-scrollbar { width: 12px; }
-  .inverted-list::-webkit-scrollbar-track { margin-bottom: var(--covered); }
-  .inverted-list::-webkit-scrollbar-thumb { background: ${C.switchOff} content-box;
-    border: 3px solid transparent; border-radius: ${R.pill}px; }
-}
-@supports selector(::-webkit-scrollbar-thumb) {
-  /* With the colour and width of all other bars, browsers would ignore the rules above. */
-  .inverted-list { scrollbar-color: auto; scrollbar-width: auto; }
-}`;
 
 const CONTENT: CSSProperties = { flex: 'none', position: 'relative' };
 const ROWS: CSSProperties = { left: 0, position: 'absolute', right: 0 };
