@@ -116,8 +116,11 @@ test('a scroll bar moves its list, and takes no room from it', async ({
 
   await ida.press('Line 30');
   await page.getByLabel('Line 30', { exact: true }).waitFor();
+  await ida.write('输入消息', 'Hel');
   await drag('up');
   await page.getByLabel('Line 1', { exact: true }).waitFor();
+  await page.keyboard.type('lo');
+  expect(await page.getByRole('textbox', { name: '输入消息' }).inputValue()).toBe('Hello');
 
   await ida.open('/language');
   const languages = page.getByRole('radio');

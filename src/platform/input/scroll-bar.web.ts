@@ -13,15 +13,20 @@ bar.ariaHidden = 'true';
 // Keeps the Tab key from stopping at the bar.
 bar.tabIndex = -1;
 Object.assign(length.style, { flex: 'none', width: '1px' });
+// Keeps the focus in the text field in which somebody is typing.
+bar.addEventListener('mousedown', (event) => event.preventDefault());
 
 let list: HTMLElement | undefined;
+/** Where the list begins, seen from its upper end: a chat begins at its lower end. */
+let start = 0;
 /** Where both the list and the bar were last. The one that is elsewhere has been moved since. */
 let offset = Number.NaN;
 
 const sizes = new ResizeObserver(followList);
 
 document.addEventListener('pointerover', ({ target }) => {
-  if (bar.contains(target as Element)) return;
+  // Long text fields have bars of their own.
+  if (target instanceof HTMLTextAreaElement || bar.contains(target as Element)) return;
   const found = listAround(target as Element);
   if (!(found instanceof HTMLElement) || found === list) return;
   list = found;
@@ -38,8 +43,8 @@ document.addEventListener(
   ({ target }) => {
     if (target === list && bar.isConnected) followList();
     if (target !== bar || bar.scrollTop === offset || !list) return;
-    list.scrollTop = bar.scrollTop;
-    offset = list.scrollTop;
+    list.scrollTop = bar.scrollTop - start;
+    offset = list.scrollTop + start;
   },
   true,
 );
@@ -63,15 +68,14 @@ function followList(): void {
   const height = list.offsetHeight - Number.parseFloat(style.getPropertyValue('--covered') || '0');
   const way = list.scrollHeight - list.clientHeight;
   Object.assign(bar.style, {
-    // The list of a chat scrolls upwards from its lower end.
-    flexDirection: style.flexDirection,
     height: `${height}px`,
     left: `${list.offsetLeft + list.offsetWidth}px`,
     top: `${list.offsetTop}px`,
     visibility: way > 0 ? 'visible' : 'hidden',
   });
   length.style.height = `${height + way}px`;
-  if (list.scrollTop === offset) return;
-  bar.scrollTop = list.scrollTop;
+  start = style.flexDirection === 'column-reverse' ? way : 0;
+  if (list.scrollTop + start === offset) return;
+  bar.scrollTop = list.scrollTop + start;
   offset = bar.scrollTop;
 }

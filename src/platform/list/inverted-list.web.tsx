@@ -29,6 +29,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
   const [page] = useState(createListPage);
   const wanted = useSyncExternalStore(page.wanted.subscribe, page.wanted.get);
   const drawn = page.rowsOf(items, wanted, isStill);
+  const border = CAN_BLUR ? 0 : bottomSpace;
 
   useImperativeHandle(ref, () => page.handle, [page]);
   useLayoutEffect(() => page.watch(scroller.current as HTMLElement), [page]);
@@ -38,7 +39,7 @@ export const InvertedList: typeof Phones.InvertedList = ({
       onEndReached,
       onViewable: (first, end) => onViewableItems(items.slice(first, end)),
     });
-    page.settle(items, drawn, bottomSpace, isStill);
+    page.settle(items, drawn, bottomSpace - border, isStill);
   });
 
   return (
@@ -48,7 +49,9 @@ export const InvertedList: typeof Phones.InvertedList = ({
       // Makes the list focusable, so that keys can scroll it.
       // biome-ignore lint/a11y/noNoninteractiveTabindex: It is a control: it scrolls.
       tabIndex={0}
-      style={{ ...SCROLLER, '--covered': `${bottomSpace}px` } as CSSProperties}
+      style={
+        { ...SCROLLER, borderBottomWidth: border, '--covered': `${bottomSpace}px` } as CSSProperties
+      }
     >
       <div style={{ ...CONTENT, paddingTop: topSpace }}>
         <div style={ROWS}>
@@ -66,7 +69,14 @@ export const InvertedList: typeof Phones.InvertedList = ({
   );
 };
 
+/**
+ * Firefox leaves texts readable under the lowest pixels of the text field, which covers the list's
+ * lower end. There the list gets a border as high as the field, and so ends above it.
+ */
+const CAN_BLUR = !/Firefox/.test(navigator.userAgent);
+
 const SCROLLER: CSSProperties = {
+  border: '0 solid transparent',
   display: 'flex',
   flex: 1,
   // With this direction scrolling begins at the lower end, and rows that grow above don't move the
