@@ -108,9 +108,9 @@ test('a scroll bar moves its list, and takes no room from it', async ({
     await expect.poll(isShown).toBe(true);
     const { right, top, bottom } = await placeOf(bar);
     const [from, to] = direction === 'up' ? [bottom - 10, top] : [top + 10, bottom];
-    await page.mouse.move(right - 6, from);
+    await page.mouse.move(right - 4, from);
     await page.mouse.down();
-    await page.mouse.move(right - 6, to);
+    await page.mouse.move(right - 4, to);
     await page.mouse.up();
   }
 

@@ -62,7 +62,8 @@ function needsBar(list: Element): boolean {
 }
 
 function followList(): void {
-  if (!list) return;
+  // While another page covers the list, browsers report no heights and offsets.
+  if (!list?.offsetHeight) return;
   const style = getComputedStyle(list);
   // A chat's text field covers the lower end of its list.
   const height = list.offsetHeight - Number.parseFloat(style.getPropertyValue('--covered') || '0');
