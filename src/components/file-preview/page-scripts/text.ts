@@ -8,7 +8,8 @@ const MAX_LENGTH = 5_000_000;
 addStyles(`
   body { background: #fff; }
   #root {
-    font: 14px/24px sans-serif; overflow-wrap: anywhere; padding: 24px 22px; white-space: pre-wrap;
+    font: 14px/24px sans-serif; overflow-wrap: anywhere; white-space: pre-wrap;
+    padding: 24px calc(22px - var(--bar, 0px)) 24px 22px;
   }
 `);
 const text = decodeText(documentBytes(), navigator.language);

@@ -118,7 +118,7 @@ function usedRange(sheet: WorkSheet) {
 const nextTurn = () => new Promise((resolve) => setTimeout(resolve));
 
 addStyles(`
-  html, body { height: 100%; }
+  html, body { height: 100%; scrollbar-gutter: auto; }
   body { display: flex; flex-direction: column; }
   nav { background: #fff; display: flex; flex: none; gap: 8px; overflow-x: auto; padding: 8px 16px; }
   nav:empty { display: none; }

@@ -65,7 +65,7 @@ ${PAGE_VIEWPORT}
 ${element(PREVIEW_WEB_BOOTSTRAP)}
 <style>
   body { background: #f5f6fa; margin: 0; }
-  #root { box-sizing: border-box; padding: 12px 16px; }
+  #root { box-sizing: border-box; padding: 12px calc(16px - var(--bar, 0px)) 12px 16px; }
 </style>
 <div id="root"></div>
 <script type="text/plain" id="document">${base64}</script>
