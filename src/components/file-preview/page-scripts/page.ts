@@ -13,9 +13,9 @@ export const root = document.getElementById('root') as HTMLElement;
 // On most computers, a scroll bar takes room from the page. There, the document's right margin is
 // smaller by that, so that the document stays in the middle and as wide as without a bar.
 root.style.overflowY = 'scroll';
-const bar = root.offsetWidth - root.clientWidth;
+export const bar = root.offsetWidth - root.clientWidth;
 root.style.overflowY = '';
-if (bar > 0) addStyles(`html { scrollbar-gutter: stable; } #root { --bar: ${bar}px; }`);
+if (bar > 0) addStyles(`html, #root { --bar: ${bar}px; scrollbar-gutter: stable; }`);
 
 export const post = (message: { type: string; [field: string]: unknown }): void =>
   ReactNativeWebView.postMessage(JSON.stringify(message));

@@ -14,7 +14,7 @@ import {
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
 import { createBreather } from '@/lib/breather';
 import { nextTurn } from '@/platform/next-turn.web';
-import { addStyles, documentBytes, onDispose, post, root, zoomNow } from './page';
+import { addStyles, bar, documentBytes, onDispose, post, root, zoomNow } from './page';
 import { createPasswords } from './pdf-passwords';
 import './search';
 
@@ -107,10 +107,13 @@ async function layOut(page: PDFPageProxy): Promise<void> {
   observer.observe(section);
 }
 
-/** The page scaled to the window's width, of which 16 pixels stay free on each side. */
+/**
+ * The page scaled to the window's width, of which 16 pixels stay free on each side, or more for a
+ * wide scroll bar.
+ */
 function viewportOf(page: PDFPageProxy) {
   const { width } = page.getViewport({ scale: 1 });
-  return page.getViewport({ scale: (innerWidth - 32) / width });
+  return page.getViewport({ scale: (innerWidth - 16 - Math.max(16, bar)) / width });
 }
 
 function drawOrFail(section: Element): void {
