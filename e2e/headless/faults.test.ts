@@ -167,6 +167,36 @@ test('after a phone got old keys back, both talk on, and see what they missed', 
   }
 });
 
+test('after a phone got all its data back from a backup, both soon hear each other again', async ({
+  startPhone,
+}) => {
+  const [ann, ben] = await join(startPhone, 'abby', 'bert');
+  const exchange = async (text: string) => {
+    await ann.phone.write(ben.did, text);
+    await ben.phone.received(ann.did, text);
+    await ben.phone.write(ann.did, `${text}!`);
+    await ann.phone.received(ben.did, `${text}!`);
+  };
+  await exchange('early');
+  await ben.phone.stop();
+  const restore = ben.phone.copyData();
+  await ben.phone.start();
+  for (let text = 0; text < 10; text += 1) await exchange(`later ${text}`);
+  await ben.phone.stop();
+  restore();
+  await ben.phone.start();
+
+  // The first texts are lost, because Ben's phone no longer has the keys.
+  for (let text = 0; text < 10; text += 1) {
+    await ann.phone.write(ben.did, `hello ${text}`);
+    await ben.phone.sync();
+    await ben.phone.write(ann.did, `hi ${text}`);
+    await ann.phone.sync();
+  }
+  await expect.poll(() => textsOf(ben, ann), SLOW).toContain('hello 9');
+  await expect.poll(() => textsOf(ann, ben), SLOW).toContain('hi 9');
+});
+
 test('junk on the inbox topic shows nothing and stops nobody', async ({ startPhone }) => {
   const [ann, ben, eve] = await join(startPhone, 'una', 'bill', 'mallory');
   await eve.phone.overhear(ben.did);

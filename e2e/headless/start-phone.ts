@@ -87,6 +87,20 @@ export async function startPhone(options: PhoneOptions) {
       };
     },
     /**
+     * Copies the keys, settings and databases of a phone that is off. Call the result to restore
+     * them, with the phone off.
+     */
+    copyData(): () => void {
+      const parts = ['secure-store', 'key-value', 'databases'].map((name) => join(folder, name));
+      for (const part of parts) cpSync(part, `${part}-copy`, { recursive: true });
+      return () => {
+        for (const part of parts) {
+          rmSync(part, { recursive: true });
+          cpSync(`${part}-copy`, part, { recursive: true });
+        }
+      };
+    },
+    /**
      * Deletes the keys of a phone that is off. This plays a new phone to which the system has
      * copied all data of an old one except its keys.
      */

@@ -55,6 +55,9 @@ beforeAll(async () => {
   await import('@/core/message-wiring');
   sender = await import('./plaintext-sender');
   sessionCrypto = await import('./session-crypto');
+  // Numbers are above the server time. From one that is far ahead, they rise by one.
+  const { passSeq } = await import('./seq-hlc');
+  await passSeq(ann.deviceId, 2 * Date.now());
   return () => network.stop();
 });
 

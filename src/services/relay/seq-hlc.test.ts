@@ -1,23 +1,31 @@
 import { expect, test, vi } from 'vitest';
 import { createSeqHlc } from './seq-hlc';
 
-function setUp(stored: Record<string, unknown> = {}) {
+function setUp(stored: Record<string, unknown> = {}, now = () => 0) {
   const kv = {
     get: vi.fn(async (key: string) => stored[key] ?? null),
     set: vi.fn(async (key: string, value: unknown) => {
       stored[key] = value;
     }),
   };
-  return { stored, kv, ...createSeqHlc({ kv: () => kv }) };
+  return { stored, kv, ...createSeqHlc({ kv: () => kv, now }) };
 }
 
 test('numbers rise in the order of the calls, each device for itself', async () => {
   const { nextSeq, stored } = setUp({ 'chat.seq.v1.b': 40 });
   expect(await Promise.all([nextSeq('a'), nextSeq('b'), nextSeq('a')])).toEqual([1, 41, 2]);
   expect(stored).toEqual({ 'chat.seq.v1.a': 2, 'chat.seq.v1.b': 41 });
-  // The second argument is a number that another device may have used, so the new one must be
-  // higher.
-  expect([await nextSeq('a', 90), await nextSeq('a', 80)]).toEqual([91, 92]);
+});
+
+test('numbers rise even if the clock is set back, or a backup restores an earlier number', async () => {
+  const backup = { 'chat.seq.v1.a': 5 };
+  let time = 90;
+  const { nextSeq } = setUp({ ...backup }, () => time);
+  expect(await nextSeq('a')).toBe(91);
+  time = 80;
+  expect(await nextSeq('a')).toBe(92);
+  time = 100;
+  expect(await setUp(backup, () => time).nextSeq('a')).toBe(101);
 });
 
 test('no number is given out twice while the store fails', async () => {

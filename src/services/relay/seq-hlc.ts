@@ -1,4 +1,5 @@
 import { chatKv, type MessageDeps } from '@/core/message-deps';
+import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did } from '@/lib/did';
 import { logFailure } from '@/lib/errors';
 import { createQueue } from '@/lib/queue';
@@ -6,13 +7,14 @@ import { type HlcStamp, hlcCompare, hlcReceive, hlcSendLocal } from './addresses
 
 interface SeqHlcPorts {
   kv(): Pick<MessageDeps['kv'], 'get' | 'set'>;
+  now?(): number;
 }
 
 /**
  * Gives out the sequence numbers of this device and the clocks of conversations. They are kept
  * after restarts and sign-outs, because a device id and a number name a message for ever.
  */
-export function createSeqHlc({ kv }: SeqHlcPorts) {
+export function createSeqHlc({ kv, now = serverTimeNow }: SeqHlcPorts) {
   const advanceSeq = forwardOnly('chat.seq.v1.', readSeq, (a, b) => a - b);
   const advanceHlc = forwardOnly('chat.hlc.v1.', readStamp, hlcCompare);
 
@@ -75,9 +77,15 @@ export function createSeqHlc({ kv }: SeqHlcPorts) {
     /**
      * The number of the next message. `counter` is this device's id in hex or, for a private group,
      * a `pseudonymCounter`.
+     *
+     * Each number is above the server time, because the last one that this device knows may be too
+     * low. The user's other devices also use the counter of a private group, and a loss of power or
+     * a backup can take a browser's data back to an earlier state. If this device used numbers
+     * twice, others would take its new handshake for an old one, and go on using keys that it has
+     * lost.
      */
-    nextSeq: (counter: string, above = 0): Promise<number> =>
-      advanceSeq(counter, (seq) => Math.max(seq, above) + 1),
+    nextSeq: (counter: string): Promise<number> =>
+      advanceSeq(counter, (seq) => Math.max(seq, now()) + 1),
 
     /**
      * Skips the numbers up to `taken`, because another device of this user has used them. In a

@@ -44,15 +44,7 @@ export async function asPseudonym(
   former?: FormerStamp,
 ): Promise<PrivacyGroupSending> {
   const counter = pseudonymCounter(did, bytesToHex(identity.sign.publicKey));
-  // All devices of the member share one counter, but this device may not know the latest number.
-  // Numbers above the server time make it unlikely that two messages get the same one.
-  const seq = former?.seq ?? (await nextSeq(counter, serverTimeNow()));
-  return {
-    transport,
-    identity,
-    groupId,
-    ...(await stampFor(counter, groupId, { ...former, seq })),
-  };
+  return { transport, identity, groupId, ...(await stampFor(counter, groupId, former)) };
 }
 
 /**
