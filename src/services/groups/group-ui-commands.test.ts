@@ -64,6 +64,15 @@ test('whoever was added before a failure gets a key all the same', async () => {
   expect(steps).toEqual([['give', 'g', [BEN]]]);
 });
 
+test('whoever was perhaps added gets a key if the store says so', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { steps, addMembers, groups } = setUp();
+  const failure = new Error('offline');
+  groups.addGroupMembers.mockResolvedValueOnce({ added: [], announcement: null, failure });
+  await expect(addMembers('g', [BEN, CAT])).rejects.toBe(failure);
+  expect(steps).toEqual([['admit', 'g', [{ did: BEN }], undefined]]);
+});
+
 test('where keys aren’t stepped, newcomers get the current one', async () => {
   const { steps, addMembers, resolveApplication, groups } = setUp({ keyStep: false });
   await addMembers('g', [BEN]);

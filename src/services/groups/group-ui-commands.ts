@@ -40,10 +40,16 @@ export function createGroupUiCommands({
   return {
     async addMembers(groupId: string, dids: readonly Did[]): Promise<void> {
       const { added, announcement, failure } = await groups.addGroupMembers(groupId, dids);
-      const newcomers = added.map(({ did, epoch }) => ({
-        did,
-        membership: { ...ADDED, groupId, memberRef: did, joinedEpoch: epoch },
-      }));
+      // If only the store's answer got lost, the next one is a member, too. `admitMembers` asks the
+      // store before it sends them a key.
+      const perhapsAdded = dids.slice(added.length, added.length + 1);
+      const newcomers = [
+        ...added.map(({ did, epoch }) => ({
+          did,
+          membership: { ...ADDED, groupId, memberRef: did, joinedEpoch: epoch },
+        })),
+        ...perhapsAdded.map((did) => ({ did })),
+      ];
       inBackground(
         keyStep()
           ? relay.admitMembers(groupId, newcomers, announcement ?? undefined)

@@ -58,9 +58,9 @@ export function createNormalGroupMembers({
 
   return {
     /**
-     * Adds members one after another. Fails if the first can't be added. If a later one can't,
-     * those before stay members and still need the group's keys. So the failure is returned, and
-     * the caller starts sending the keys before it throws.
+     * Adds members one after another, until one can't be added. Those before stay members and still
+     * need the group's keys. So the failure is returned, and the caller starts sending the keys before
+     * it throws. Fails itself only if another identity has signed in meanwhile.
      */
     async addGroupMembers(
       groupId: string,
@@ -76,12 +76,12 @@ export function createNormalGroupMembers({
           showNewcomer(groupId, did);
           added.push({ did, epoch: updatedEpoch });
         } catch (error) {
-          if (added.length === 0 || !isSignedIn(authSnapshot, self)) throw error;
+          if (!isSignedIn(authSnapshot, self)) throw error;
           failure = error;
           break;
         }
       }
-      if (added.length === 0) return { added, announcement: null };
+      if (added.length === 0) return { added, failure, announcement: null };
       // Sending several new members their keys takes a while. To write something meanwhile that all
       // of them can read, this device has to derive the newest key itself. For that it needs the
       // new list of members, which shows who has joined.

@@ -261,10 +261,15 @@ export function createKeyGiving(
     groupId: string,
     newcomers: readonly Newcomer[],
   ): Promise<void> {
+    const waiting = new Set(newcomers.map(({ did }) => did));
+    // A look for owed keys may have begun before the store admitted the newcomers. It finds them in no
+    // list of members, and forgets that they are owed a key. So they are noted again after it, unless
+    // they were sent their key by then.
+    void inTurn(groupId, () => noteOwedAdmissions(session.did, groupId, [...waiting]));
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const { did, membership: known } of newcomers) {
       firstKeys.noteNewcomers(groupId, [did]);
-      await serve(session, groupId, did, { known });
+      if ((await serve(session, groupId, did, { known })) > 0) waiting.delete(did);
     }
   }
 

@@ -384,6 +384,26 @@ test('whoever could not be sent a key gets it soon, though nothing else makes th
   toBen.mockRestore();
 });
 
+test('whoever is added during a look for owed keys gets one later if the first cannot be sent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const groupId = await aGroup(ben);
+  const { fetch } = globalThis;
+  const addition = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const isAddition = `${request[0]}`.endsWith('/members/update');
+    if (isAddition) await ann.flows.recoverMissingGroupKey(groupId);
+    return fetch(...request);
+  });
+  await ann.normalGroups.addGroupMembers(groupId, [cat.did]);
+  addition.mockRestore();
+  ann.isOnline = false;
+  await ann.flows.admitMembers(groupId, [{ did: cat.did }]);
+  ann.isOnline = true;
+  await vi.waitFor(async () => {
+    await passTime(3000);
+    expect(await cat.keysOf(groupId)).toEqual([2]);
+  });
+});
+
 test('whoever was removed gets no new key, though the owner was told neither of that nor who is left', async () => {
   const groupId = await aGroup(ben, cat);
   failing.set('/groups/members/update', 'after');
