@@ -175,6 +175,16 @@ test.each<Phone & { name: string; result: object; listed: AccountEntry[]; left: 
   expect(done.join()).not.toContain('clear keys');
 });
 
+test('who signs out stays signed out if the app is closed before the next identity is stored', async () => {
+  const { lifecycle, deps, stored } = await setUp({ signedIn: A });
+  const write = deps.kv.set.getMockImplementation();
+  deps.kv.set.mockImplementation(async (key, value) => {
+    if (key !== AUTH_ID_KEY) await write?.(key, value);
+  });
+  await lifecycle.signOutCurrentIdentity();
+  expect([stored(AUTH_SESSION_KEY), stored(AUTH_ID_KEY)]).toEqual([true, undefined]);
+});
+
 test('a sign-out that fails half-way is taken back', async () => {
   const { lifecycle, context, deps, done, stored } = await setUp({ signedIn: A });
   deps.deviceSession.suspend.mockRejectedValue(new Error('locked'));

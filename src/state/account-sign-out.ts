@@ -32,6 +32,10 @@ export function createAccountSignOut(
     for (const entry of accounts.list()) {
       if (isSameIdentity(entry.did, did)) continue;
       if (await deviceSession.activate(entry.did)) {
+        // `loginAs` stores that somebody is signed in before it stores who. If the app is closed in
+        // between, it must not start with the former identity: that one's keys are suspended, which
+        // would look as if this phone's data had been copied from another phone.
+        await kv.remove(AUTH_ID_KEY).catch(logFailure('[auth] former identity not removed:'));
         session.loginAs(entry);
         return entry.did;
       }

@@ -1,8 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import { isClockRejection, noteClockRejection, serverTimeNow } from '@/core/server-clock';
+import { type Did, didHex } from '@/lib/did';
 import { withSessionLock } from '@/services/relay/session-lock';
 import * as store from '@/services/store/account-calls';
 import { setPresenceViewer } from '@/services/store/peer-presence';
+import { identityContext } from '@/state/identity-context';
 import * as persist from '@/state/persist';
 import { createDeviceSession } from './create-device-session';
 import { installTagB64 } from './install-tag';
@@ -69,6 +71,12 @@ export const {
   withSessionLock,
   installTagB64,
 });
+
+/**
+ * Whether the identity is signed in. The active keys don't tell: if the app was closed while somebody
+ * signed in or out, they may belong to an identity that isn't signed in.
+ */
+export const isSignedIn = (did: Did): boolean => didHex(identityContext.auth().did) === didHex(did);
 
 /** Renders the screen again when this device's keys are saved. */
 export const useDeviceSessionEpoch = (): number =>

@@ -402,6 +402,17 @@ test('an iPhone with a new installation is a new device, although the old keys a
   });
 });
 
+test('a phone whose app was closed during a sign-in is still the same device at the next one', async () => {
+  const address = 'halfway@example.org';
+  // This saves the phone's keys, but doesn't sign in with them.
+  const { phone } = await register(address);
+  const { deviceId } = (await phone.devices.loadDeviceSession()) ?? {};
+
+  const { identity, signIn } = await startPhone(network.config, phone.folder);
+  const found = await identity.recoverOidcSession(...(await signIn(address)));
+  expect(found).toMatchObject({ session: { deviceId } });
+});
+
 test('a wallet makes an identity, and signs for nobody else', async () => {
   const { identity } = await startPhone(network.config);
   const wallet = aWallet();

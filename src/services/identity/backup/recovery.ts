@@ -78,7 +78,7 @@ type RecoveryPorts = Pick<typeof Store, 'storeGetBackup' | 'storeGetAccountIK'> 
     typeof Devices,
     | 'deviceSessionForDid'
     | 'isDeviceOfThisInstallation'
-    | 'loadDeviceSession'
+    | 'isSignedIn'
     | 'publishDevice'
     | 'recoverSuspendedDevice'
     | 'selfDeviceState'
@@ -210,7 +210,7 @@ export function createRecovery(ports: RecoveryPorts) {
    * use, the phone always gets new keys, because the old ones may be damaged.
    */
   async function isResting(device: DeviceSession): Promise<boolean> {
-    if ((await ports.loadDeviceSession())?.did === device.did) return false;
+    if (ports.isSignedIn(device.did)) return false;
     if (!(await ports.isDeviceOfThisInstallation(device.did))) return false;
     return (await ports.selfDeviceState(device)) === 'registered';
   }
