@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
 import { canonicalDid } from '@/lib/did';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
+import { accountIks } from '@/services/relay/account-iks';
 import { MSG_TYPE } from '@/services/wire/message-types';
 import { createCatchUp } from './catch-up';
 import { createInboundRecovery } from './inbound-recovery';
@@ -18,6 +19,7 @@ const session = aDeviceSession();
 const now = 1_700_000_000_000;
 
 const kv = new Map<string, unknown>();
+const askForKey = vi.spyOn(accountIks, 'getPeerAccountIk').mockResolvedValue('aa');
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
@@ -151,6 +153,24 @@ test('after two weeks a message is given up, and said so unless it was false', a
   ]);
   expect(deleteMany).toHaveBeenCalledExactlyOnceWith(['d:1', 'd:4']);
   expect(flushMergeBatch).toHaveBeenCalledBefore(deleteMany);
+});
+
+test('a message without keys waits longer, and begins no chat if its sender is invented', async () => {
+  const { owed, appendUndecryptable, deleteMany } = setUp([
+    aRow(1, { firstSeen: now - JOURNAL_TERMINAL_MS, reason: 'no-ik' }),
+  ]);
+  await owed.sweepTerminal(PEER);
+  vi.setSystemTime(now + JOURNAL_TERMINAL_MS);
+  askForKey.mockRejectedValueOnce(new Error('offline'));
+  await owed.sweepTerminal(PEER);
+  expect(deleteMany).not.toHaveBeenCalled();
+
+  askForKey.mockResolvedValueOnce('');
+  await owed.sweepTerminal(PEER);
+  expect(deleteMany).toHaveBeenCalledOnce();
+  expect(appendUndecryptable).not.toHaveBeenCalled();
+  await owed.sweepTerminal(PEER);
+  expect(appendUndecryptable).toHaveBeenCalledOnce();
 });
 
 test('whoever taps on an unreadable message gets fresh prekeys and another pull', async () => {

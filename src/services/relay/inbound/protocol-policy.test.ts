@@ -58,7 +58,7 @@ test.each<[PendingReason, number, number, boolean]>([
 });
 
 test('only what was never opened, or came from somebody blocked, is given up by age', () => {
-  const held = { isOpened: false, blockedSince: null, firstSeen: 1 };
+  const held = { isOpened: false, blockedSince: null, firstSeen: 1, reason: null };
   expect(isTerminal(held, JOURNAL_TERMINAL_MS)).toBe(false);
   expect(isTerminal(held, JOURNAL_TERMINAL_MS + 1)).toBe(true);
   expect(isTerminal({ ...held, isOpened: true }, Infinity)).toBe(false);

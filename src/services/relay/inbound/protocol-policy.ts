@@ -110,11 +110,13 @@ export function isTerminal(
     isOpened,
     blockedSince,
     firstSeen,
-  }: Pick<PendingHead, 'isOpened' | 'blockedSince' | 'firstSeen'>,
+    reason,
+  }: Pick<PendingHead, 'isOpened' | 'blockedSince' | 'firstSeen' | 'reason'>,
   now: number,
 ): boolean {
   const isWaiting = !isOpened || blockedSince !== null;
-  return isWaiting && now - firstSeen >= JOURNAL_TERMINAL_MS;
+  // A message that only lacks keys may still be decrypted, so it waits for twice as long.
+  return isWaiting && now - firstSeen >= JOURNAL_TERMINAL_MS * (waitsForKeys(reason) ? 2 : 1);
 }
 
 export function shouldJournal(message: {

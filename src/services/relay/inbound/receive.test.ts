@@ -492,7 +492,7 @@ test('a false account key of a sender costs nobody the first message', async () 
   expect(ben.deps?.doubtAccountIk(didHex(dea.did))).toBe(false);
 });
 
-test('a first message opens once the keys of its sender can be looked up', async () => {
+test('a first message opens once the keys of its sender can be looked up, even after weeks', async () => {
   const payload = await cem.write(ben.did, 'first');
   const { fetch } = globalThis;
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
@@ -502,6 +502,7 @@ test('a first message opens once the keys of its sender can be looked up', async
   vi.stubGlobal('fetch', fetch);
   expect(await ben.pending()).toEqual([{ reason: 'no-ik', tries: 0 }]);
   await ben.dropSession(cem);
+  await ben.db.runAsync('UPDATE pending_inbound SET first_seen = 0');
   await ben.pull(cem.did);
   expect(await ben.texts(cem.did)).toEqual(['first']);
   expect(await ben.pending()).toEqual([]);

@@ -75,8 +75,10 @@ export async function pullPeerPages(
   if (!session || !(await account.waitForBlockList(session))) return false;
   const journalled = [
     async () => ingress.fireDelivered(await journal.replayDecrypted(peer, ownDid, session)),
-    () => owed.sweepTerminal(peer),
+    // Before old messages are given up, they are tried once more. Some only wait for their sender's
+    // keys, and the app may not have run for weeks.
     () => timed('retryPending', () => recovery.retryPending(peer, ownDid)),
+    () => owed.sweepTerminal(peer),
   ];
   for (const takeIn of (await owed.keepsAny(peer)) ? journalled : []) {
     if (account.sameAccount(session)) await takeIn();

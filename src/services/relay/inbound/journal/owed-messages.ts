@@ -3,6 +3,7 @@ import { chatDiag } from '@/core/message-deps';
 import { serverTimeNow } from '@/core/server-clock';
 import { bodyOf, type Did, type DidHex } from '@/lib/did';
 import { sentTime } from '@/services/chat/display-time';
+import { accountIks } from '@/services/relay/account-iks';
 import {
   isCountable,
   isTerminal,
@@ -79,7 +80,12 @@ export function createOwedMessages({ open, chats }: OwedMessagesPorts) {
       const over = rows.filter((row) => isTerminal(row, serverTimeNow()));
       if (over.length === 0) return;
 
-      const unread = over.filter(({ isOpened }) => !isOpened);
+      // Anybody can send messages in the names of hundreds of invented people, and notices about them
+      // would begin as many chats. So the store is asked whether it knows the sender's account key.
+      const key = await accountIks.getPeerAccountIk(bodyOf(peer)).catch(() => null);
+      if (key === null) return;
+      const isInvented = ({ reason }: PendingHead) => key === '' && reason === 'no-ik';
+      const unread = over.filter((row) => !row.isOpened && !isInvented(row));
       for (const row of await journal.read(unread)) placeOwed(row);
       // Saves the notices of unreadable messages now instead of at the end of a running batch,
       // because the journal forgets these messages next.
