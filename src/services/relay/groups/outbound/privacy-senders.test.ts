@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { rowId } from '@/services/chat/messages/chat-fixture';
+import { aDeviceSession } from '@/services/e2ee/device-session-fixture';
 import { aTopic } from '@/services/groups/wire/group-wire-fixture';
 import { type KeyPhone, startKeyPhones } from '../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../localnet/network';
@@ -88,4 +89,14 @@ test('after a removal, whoever leaves a private group silences nobody, but the n
     await removePrivacyMember(groupId, (await cat.identityIn(groupId)).sign.publicKey, owner);
     expect(await react(groupId)).toBe('ERR_GROUP_KEY_REPLACED');
   }
+});
+
+test('a text is not refused because messaging still runs for another identity', async () => {
+  const { createPrivacySenders } = await import('./privacy-senders');
+  const { transport } = aTopic();
+  const session = aDeviceSession();
+  const account = { session: () => session, sameAccount: () => false, transport: () => transport };
+  const { sendPrivacyGroup } = createPrivacySenders({ account } as never);
+  const attempt = sendPrivacyGroup('ab'.repeat(32), 'Hello');
+  await expect(attempt).rejects.toThrow('未启动');
 });
