@@ -5,28 +5,26 @@
 
 import { listAround } from './margins.web';
 
+const MIN_LENGTH = 24;
+
 const bar = document.createElement('span');
-/** The bar's content. It is as long as the list's, so that both scroll equally far. */
-const length = bar.appendChild(document.createElement('span'));
 bar.className = 'scroll-bar';
 bar.ariaHidden = 'true';
-// Keeps the Tab key from stopping at the bar.
-bar.tabIndex = -1;
-Object.assign(length.style, { flex: 'none', width: '1px' });
-// Keeps the focus in the text field in which somebody is typing.
-bar.addEventListener('mousedown', (event) => event.preventDefault());
 
 let list: HTMLElement | undefined;
-/** Where the list begins, seen from its upper end: a chat begins at its lower end. */
-let start = 0;
-/** Where both the list and the bar were last. The one that is elsewhere has been moved since. */
-let offset = Number.NaN;
+/** How far the list scrolls while the bar moves by one pixel. */
+let pace = 0;
+/**
+ * Where the pointer that holds the bar was last, and the offset to which it has moved the list. If
+ * the pointer has gone too far, this offset lies beyond the list's end. `length` is the list's.
+ */
+let hold = { pointer: 0, offset: 0, length: 0 };
 
 const sizes = new ResizeObserver(followList);
 
 document.addEventListener('pointerover', ({ target }) => {
   // Long text fields have bars of their own.
-  if (target instanceof HTMLTextAreaElement || bar.contains(target as Element)) return;
+  if (target instanceof HTMLTextAreaElement || target === bar) return;
   const found = listAround(target as Element);
   if (!(found instanceof HTMLElement) || found === list) return;
   list = found;
@@ -34,7 +32,6 @@ document.addEventListener('pointerover', ({ target }) => {
   list.after(bar);
   if (!needsBar(list)) return bar.remove();
   for (const element of [list, ...list.children]) sizes.observe(element);
-  offset = Number.NaN;
   followList();
 });
 
@@ -42,12 +39,32 @@ document.addEventListener(
   'scroll',
   ({ target }) => {
     if (target === list && bar.isConnected) followList();
-    if (target !== bar || bar.scrollTop === offset || !list) return;
-    list.scrollTop = bar.scrollTop - start;
-    offset = list.scrollTop + start;
   },
   true,
 );
+
+bar.addEventListener('pointerdown', ({ clientY, pointerId }) => {
+  bar.setPointerCapture(pointerId);
+  holdAt(clientY);
+});
+bar.addEventListener('pointermove', ({ clientY, pointerId }) => {
+  if (!list || !bar.hasPointerCapture(pointerId)) return;
+  // Older messages push the bar away from a pointer that has gone too far. The bar stays there: if it
+  // came back, even older ones would load, and so on through the whole chat.
+  if (list.scrollHeight !== hold.length) holdAt(hold.pointer);
+  hold.offset += (clientY - hold.pointer) * pace;
+  hold.pointer = clientY;
+  list.scrollTop = hold.offset;
+});
+bar.addEventListener('wheel', ({ deltaY }) => list?.scrollBy(0, deltaY), { passive: true });
+// Keeps the focus in the text field in which somebody is typing.
+bar.addEventListener('mousedown', (event) => event.preventDefault());
+// While a menu is open, some browsers don't tell that the bar has been let go.
+bar.addEventListener('contextmenu', (event) => event.preventDefault());
+
+function holdAt(pointer: number): void {
+  if (list) hold = { pointer, offset: list.scrollTop, length: list.scrollHeight };
+}
 
 /**
  * Whether the page's styles hide the list's bar. React Native hides the bars of some lists on all
@@ -55,28 +72,28 @@ document.addEventListener(
  */
 function needsBar(list: Element): boolean {
   const isHidden = (element: Element) => getComputedStyle(element).scrollbarWidth === 'none';
-  length.className = list.className;
-  const needs = isHidden(list) && !isHidden(length);
-  length.className = '';
+  bar.className = list.className;
+  const needs = isHidden(list) && !isHidden(bar);
+  bar.className = 'scroll-bar';
   return needs;
 }
 
 function followList(): void {
-  // While another page covers the list, browsers report no heights and offsets.
-  if (!list?.offsetHeight) return;
+  if (!list) return;
+  const way = list.scrollHeight - list.clientHeight;
+  // Browsers report no heights once a search has taken the list away, and while another page covers it.
+  bar.style.visibility = way > 0 ? 'visible' : 'hidden';
+  if (way <= 0) return;
   const style = getComputedStyle(list);
   // A chat's text field covers the lower end of its list.
   const height = list.offsetHeight - Number.parseFloat(style.getPropertyValue('--covered') || '0');
-  const way = list.scrollHeight - list.clientHeight;
+  const length = Math.max(MIN_LENGTH, height ** 2 / (height + way));
+  pace = way / (height - length);
+  // A chat counts from its lower end. Safari lets people pull a list beyond its ends.
+  const offset = list.scrollTop + (style.flexDirection === 'column-reverse' ? way : 0);
   Object.assign(bar.style, {
-    height: `${height}px`,
+    height: `${length}px`,
     left: `${list.offsetLeft + list.offsetWidth}px`,
-    top: `${list.offsetTop}px`,
-    visibility: way > 0 ? 'visible' : 'hidden',
+    top: `${list.offsetTop + Math.min(Math.max(offset, 0), way) / pace}px`,
   });
-  length.style.height = `${height + way}px`;
-  start = style.flexDirection === 'column-reverse' ? way : 0;
-  if (list.scrollTop + start === offset) return;
-  bar.scrollTop = list.scrollTop + start;
-  offset = bar.scrollTop;
 }
