@@ -162,6 +162,18 @@ test('who is at the end stays with an old row that is to be kept', async () => {
   expect(rowOf(20)).toBe(row);
 });
 
+test('a row that is to be kept stays, however often others come', async () => {
+  const { show, rowOf, keepStill } = await setUp(rows(4, 1));
+  const row = rowOf(4);
+  keepStill();
+  for (const newest of [10, 16]) {
+    show(rows(newest, 1));
+    await nextFrame();
+    await nextFrame();
+  }
+  expect(rowOf(4)).toBe(row);
+});
+
 test.each([
   { where: 'in the middle', offset: 1500, isStill: false },
   { where: 'in the middle, with something open', offset: 1500, isStill: true },

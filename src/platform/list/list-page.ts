@@ -78,7 +78,10 @@ export function createListPage() {
   function drawAround(): void {
     const low = offset() - space;
     const next = places.between(low - MARGIN, low + height() + MARGIN);
-    if (next.first !== drawn.first || next.end !== drawn.end) wanted.set(next);
+    const isNext = ({ first, end }: Rows) => first === next.first && end === next.end;
+    // When new items come, `rowsOf` starts from the wanted rows. So these are set even if the right
+    // rows are drawn already, or the items after the next ones would remove rows that are being read.
+    if (!isNext(drawn) || !isNext(wanted.get())) wanted.set(next);
   }
 
   /**
