@@ -90,6 +90,7 @@ test('a scroll bar moves its list, and takes no room from it', async ({
 }) => {
   const ida = await openPhone('ida');
   const { page } = ida;
+  const { width = 0, height = 0 } = page.viewportSize() ?? {};
   const [did, [jim]] = await Promise.all([signUp(ida), join(startPhone, 'jim')]);
   for (let line = 1; line <= 30; line += 1) await jim.phone.write(did, `Line ${line}`);
 
@@ -107,7 +108,7 @@ test('a scroll bar moves its list, and takes no room from it', async ({
     };
     await expect.poll(isShown).toBe(true);
     const { right, top, bottom } = await placeOf(bar);
-    const [from, to] = direction === 'up' ? [bottom - 10, top] : [top + 10, bottom];
+    const [from, to] = direction === 'up' ? [bottom - 10, 0] : [top + 10, height];
     await page.mouse.move(right - 4, from);
     await page.mouse.down();
     await page.mouse.move(right - 4, to);
@@ -125,8 +126,7 @@ test('a scroll bar moves its list, and takes no room from it', async ({
   await ida.open('/language');
   const languages = page.getByRole('radio');
   await drag('down');
-  const { width = 0, height } = page.viewportSize() ?? {};
-  await expect.poll(async () => (await placeOf(languages.last())).bottom).toBeLessThan(height ?? 0);
+  await expect.poll(async () => (await placeOf(languages.last())).bottom).toBeLessThan(height);
   const { left, right } = await placeOf(languages.last());
   expect(left).toBe(width - right);
 });
@@ -243,4 +243,12 @@ test('menus and editors close by the way back and from beside the page', async (
   await dora.see('两步验证');
   goBack();
   await expect.poll(() => privacy.evaluate((it) => it === document.activeElement)).toBe(true);
+});
+
+test('the app comes with the licences of its packages, and of those inside document pages', async ({
+  appAddress,
+}) => {
+  const licences = await (await fetch(`${appAddress}/licences.txt`)).text();
+  expect(licences).toContain('Copyright (c) Meta Platforms');
+  expect(licences).toContain('Copyright 2014 PDFium Authors');
 });

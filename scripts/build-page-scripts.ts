@@ -13,6 +13,8 @@ import { escapeScriptText } from '../src/components/file-preview/pages/page-text
 const SOURCE = fileURLToPath(new URL('../src', import.meta.url));
 const PREVIEW = join(SOURCE, 'components/file-preview');
 const OUTPUT = join(PREVIEW, 'page-libraries');
+/** Lists all files in the scripts. The web build looks up the licences of their packages. */
+const SOURCES = 'sources.json';
 
 const SCRIPTS: Record<string, { entry: string; globalName?: string }> = {
   pdf: { entry: 'page-scripts/pdf.ts' },
@@ -54,10 +56,10 @@ mkdirSync(OUTPUT, { recursive: true });
 // Deletes only files that this script no longer makes. The others are overwritten, because bundlers
 // and compilers may be watching them.
 for (const file of readdirSync(OUTPUT))
-  if (!(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
-await Promise.all(
+  if (file !== SOURCES && !(file.replace(/\..*/, '') in SCRIPTS)) rmSync(join(OUTPUT, file));
+const sources = await Promise.all(
   Object.entries(SCRIPTS).map(async ([name, { entry, globalName }]) => {
-    const { outputFiles } = await build({
+    const { metafile, outputFiles } = await build({
       entryPoints: [join(PREVIEW, entry)],
       globalName,
       alias: { '@': SOURCE },
@@ -72,6 +74,7 @@ await Promise.all(
       },
       external: ['node:*'],
       plugins: [insidePage],
+      metafile: true,
       write: false,
     });
     const text = escapeScriptText(outputFiles[0]?.text ?? '');
@@ -80,8 +83,10 @@ await Promise.all(
       join(OUTPUT, `${name}.d.ts`),
       'declare const script: string;\nexport default script;\n',
     );
+    return Object.keys(metafile.inputs);
   }),
 );
+writeFileSync(join(OUTPUT, SOURCES), JSON.stringify(sources.flat()));
 
 function pdfFiles() {
   const folder = folderOf('pdfjs-dist');
