@@ -5,6 +5,7 @@ import { MessageBubble } from './message-bubble';
 
 const ref = { ck: 'AAAA', nonce: 'AAAA', sha256: '../../evil', size: 5 };
 const image = { ref, mediaType: 'image', mime: 'image/png' };
+const MIDNIGHT = new Date(2026, 0, 1).getTime();
 
 test.each([
   ['sides that are next to none', { ...image, w: 1e-300, h: 1e-300 }, '5 B'],
@@ -35,7 +36,7 @@ test.each([
         id: rowId('a:1'),
         fromMe: false,
         text: `\0\0media:${JSON.stringify(frame)}`,
-        ts: 0,
+        ts: MIDNIGHT,
       }}
       onLongPress={vi.fn()}
       onResend={vi.fn()}

@@ -81,11 +81,7 @@ test.each<[string, string, string, typeof imageSize?]>([
   ['is another one', newPicture().url, 'ERR_AVATAR_OTHER'],
   ['has 900 million pixels', HUGE_PNG, 'ERR_AVATAR_IMAGE'],
   ['can’t be drawn', newPicture().url, 'damaged', async () => Promise.reject(new Error('damaged'))],
-  [
-    'is far too large',
-    URL.createObjectURL(new Blob([new Uint8Array(11_000_000)])),
-    'ERR_AVATAR_SIZE',
-  ],
+  ['is far too large', `data:,${'x'.repeat(11_000_000)}`, 'ERR_AVATAR_SIZE'],
 ])('a picture that %s is downloaded again only after a while', async (_, url, message, size) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const drawing = { imageSize: size ?? imageSize };
