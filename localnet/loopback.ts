@@ -81,7 +81,9 @@ export async function findPort(preferred: number): Promise<number> {
     await stop();
     return port;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    const { code } = error as NodeJS.ErrnoException;
+    // Windows gives EACCES for ports that it reserves.
+    if (code !== 'EADDRINUSE' && code !== 'EACCES') throw error;
     return findPort(preferred + 1);
   }
 }

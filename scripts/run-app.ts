@@ -26,8 +26,8 @@ interface Running {
 }
 
 export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Promise<void> {
-  const port = await portFor('the app', PORTS.app);
-  const otherPort = await portFor('phone C', port + 1);
+  // The build comes first: another program could take a port that was chosen before it.
+  const folder = isDevelopment ? undefined : await buildWebApp();
   const network = await startLocalNetwork({
     ports: {
       http: await portFor('the servers', PORTS.http),
@@ -37,7 +37,10 @@ export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Pro
   });
   const running: Running[] = [network];
   stopOnSignal(running);
-  running.unshift(await (isDevelopment ? develop(network, port) : serve(network, port)));
+  const { config } = network;
+  const port = await portFor('the app', PORTS.app);
+  running.unshift(await (folder ? serveWebApp({ folder, config, port }) : develop(network, port)));
+  const otherPort = await portFor('phone C', port + 1);
   running.unshift(await serveAgain(port, otherPort));
   console.log(`
 The app runs, with a network of its own on this machine. Three phones with separate storage:
@@ -69,9 +72,6 @@ async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
     `EXPO_PUBLIC_MESSENGER_CONFIG="$(cat ${PHONE_SETTINGS})" npx expo run:android  (or run:ios)`,
   ].join('\n  ');
 }
-
-const serve = async ({ config }: LocalNetwork, port: number): Promise<Running> =>
-  serveWebApp({ folder: await buildWebApp(), config, port });
 
 /** Serves the same app on a second port, where the browser's storage is that of another phone. */
 async function serveAgain(port: number, otherPort: number): Promise<Running> {
