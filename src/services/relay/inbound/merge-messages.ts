@@ -35,7 +35,9 @@ export async function mergeMessages(
   if (isBatch) chats.beginMergeBatch();
   try {
     for (const message of messages) {
-      await rest();
+      // A single live message is added without a break, because the next one doesn't wait for it. A
+      // reaction could otherwise be added after the message that takes it back, and stay for good.
+      if (isBatch) await rest();
       if (!account.sameAccount(session)) return 'over';
       const notice = noticeOf(message);
       if (!noticed.has(notice) && !(await journal.mergeGuarded(message, ownDid, source))) continue;

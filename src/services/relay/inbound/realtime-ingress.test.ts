@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { configureMessageDeps } from '@/core/message-deps';
+import { nextTurn } from '@/platform/next-turn';
 import { aDeviceSession, BODY } from '@/services/e2ee/device-session-fixture';
 import { CALL_MSG_TYPE, MSG_TYPE } from '@/services/wire/message-types';
 import { encodeMessage } from '@/services/wire/relay-codec';
@@ -99,6 +100,20 @@ test('a live message that could not be merged is seen to before the next sync', 
   mergeGuarded.mockResolvedValueOnce(false);
   await ingress.onIncoming(encodeMessage(messageFromEnvelope(aMessage(1))), ownDid);
   expect(catchUp).toHaveBeenCalledExactlyOnceWith(`did:zq:${'02'.repeat(16)}`);
+});
+
+test('a live message is merged without a break, in which the next one would overtake it', async () => {
+  const { ingress, mergeGuarded } = setUp();
+  // The thread seems so busy that any work would take a break.
+  let ms = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
+    ms += 5;
+    return ms;
+  });
+  onTestFinished(() => clock.mockRestore());
+  void ingress.onIncoming(encodeMessage(messageFromEnvelope(aMessage(1))), ownDid);
+  await nextTurn();
+  expect(mergeGuarded).toHaveBeenCalledOnce();
 });
 
 test('a call that two pushes bring is taken in once', async () => {
