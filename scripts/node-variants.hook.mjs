@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 
-const SOURCE = new URL('../src/', import.meta.url).href;
-
 export function resolve(specifier, context, nextResolve) {
   if (!/^(?:@|\.\.?)\//.test(specifier)) return nextResolve(specifier, context);
   // An import with a file ending means exactly that file. A `.node.ts` file uses this to import the
   // module that it replaces.
-  const variant = new URL(`${specifier.replace(/^@\//, SOURCE)}.node.ts`, context.parentURL);
+  const variant = specifier.startsWith('@/')
+    ? new URL(`../src/${specifier.slice(2)}.node.ts`, import.meta.url)
+    : new URL(`${specifier}.node.ts`, context.parentURL);
   return nextResolve(existsSync(variant) ? variant.href : specifier, context);
 }
