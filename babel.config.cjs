@@ -5,7 +5,7 @@ module.exports = (api) => {
     plugins: ['./plugins/single-icons.cjs'],
     overrides: [
       {
-        test: (file) => file?.endsWith('/createMemoryHistory.js'),
+        test: (file) => file?.endsWith('createMemoryHistory.js'),
         plugins: ['./plugins/patient-history.cjs'],
       },
     ],

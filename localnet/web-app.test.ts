@@ -58,11 +58,14 @@ test('files come whole, compressed once, and are kept by the browser', async () 
   expect(unchanged.status).toBe(304);
 });
 
-test.each(['/_expo/gone.js', '/..%2f..%2fetc/passwd'])('never gives %s', async (path) => {
-  const response = await get(path);
-  expect(await response.text()).not.toContain('root:');
-  if (path.startsWith('/_expo')) expect(response.status).toBe(404);
-});
+test.each(['/_expo/gone.js', '/..%2f..%2fetc/passwd', '/..%5C..%5Cetc/passwd'])(
+  'never gives %s',
+  async (path) => {
+    const response = await get(path);
+    expect(await response.text()).not.toContain('root:');
+    if (path.startsWith('/_expo')) expect(response.status).toBe(404);
+  },
+);
 
 test('finds another port when one is taken', async () => {
   expect(await findPort(app.port)).toBeGreaterThan(app.port);

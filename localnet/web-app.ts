@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join, normalize } from 'node:path';
+import { extname, join, posix } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import { type Listening, listenOnLoopback } from './loopback.ts';
@@ -99,7 +99,10 @@ function cacheControl(path: string, file: string): string {
 
 function pathOf({ url = '/' }: IncomingMessage): string {
   try {
-    return normalize(decodeURIComponent(new URL(url, 'http://localhost').pathname));
+    const path = decodeURIComponent(new URL(url, 'http://localhost').pathname);
+    // Windows takes backslashes for slashes. Unless they are replaced before `normalize` removes
+    // each "..", a path can lead out of the app's folder.
+    return posix.normalize(path.replaceAll('\\', '/'));
   } catch {
     return '/';
   }

@@ -1,4 +1,4 @@
-const { join } = require('node:path');
+const { join, sep } = require('node:path');
 
 /** The screens that users may see first, besides the layouts. All others are loaded later. */
 const FIRST_SCREENS = ['(tabs)/index', '(tabs)/contacts', '(tabs)/mine', 'welcome'];
@@ -54,13 +54,13 @@ exports.withLateFile = (config) => {
   }
 
   function isOwn(path) {
-    if (!path?.startsWith(`${src}/`)) return false;
-    const inSource = path.slice(src.length);
+    if (!path?.startsWith(src + sep)) return false;
+    const inSource = path.slice(src.length).replaceAll(sep, '/');
     return PICKER.test(inSource) || !ALONE.test(inSource);
   }
 
   function isFirst(path) {
-    return first.includes(path) || path.endsWith('/_layout.tsx');
+    return first.includes(path) || path.endsWith('_layout.tsx');
   }
 };
 

@@ -1,5 +1,5 @@
 const { readFileSync, readdirSync, statSync } = require('node:fs');
-const { join, resolve } = require('node:path');
+const { join, resolve, sep } = require('node:path');
 
 const ROOT = join(__dirname, '..');
 /** `scripts/build-page-scripts.ts` lists here which files are in the scripts of document pages. */
@@ -34,7 +34,8 @@ exports.withLicences = (config) => {
 };
 
 function licencesOf(paths) {
-  const folders = new Set(paths.flatMap((path) => resolve(ROOT, path).match(PACKAGE) ?? []));
+  const files = paths.map((path) => resolve(ROOT, path).replaceAll(sep, '/'));
+  const folders = new Set(files.flatMap((file) => file.match(PACKAGE) ?? []));
   const texts = [...folders].sort().map((folder) => {
     const { name, version, license } = require(join(folder, 'package.json'));
     const licences = readdirSync(folder, { recursive: true })

@@ -1,8 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { sep } from 'node:path';
 import { expect, test } from 'vitest';
 
 const filesIn = (folder: string): string[] =>
-  readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => /\.tsx?$/.test(name));
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => /\.tsx?$/.test(name))
+    .map((name) => name.replaceAll(sep, '/'));
 
 test('every address that the screens open has its screen', () => {
   const routes = filesIn('src/app').map((name) => `/${name.replace(/^\(tabs\)\/|\.tsx?$/g, '')}`);

@@ -11,7 +11,7 @@ const CHINESE = /[\u3400-\u9fff]/;
 /** Matches texts that are only used in log lines. */
 const ONLY_LOGGED = /^\[[a-z-]+\]|^[a-z-]+\(|→|Waku/;
 /** Pages for developers have no translations, because all users would have to load them. */
-const DEVELOPERS_PAGE = /^(call\/dev|diagnostics)\//;
+const DEVELOPERS_PAGE = /^(call[\\/]dev|diagnostics)[\\/]/;
 const TRANSLATED = APP_LOCALE_CODES.filter((code) => code !== SOURCE_LOCALE);
 const textsOf = async (locale: LocaleCode) => (await CATALOG_LOADERS[locale]?.()) ?? {};
 const IN_CHINESE_LETTERS: LocaleCode[] = ['ja', 'zh-Hant'];

@@ -22,6 +22,9 @@ import { startTransfer, startUpload } from './transfer';
 
 const PIECE_BYTES = 1024 * 1024;
 
+/** Windows allows no colon in a file's name, but the folders of identities have some. */
+const pathOf = (uri: string) => fileURLToPath(uri.replaceAll('%3A', '%253A'));
+
 export const fileSystem: Phones.FileSystem = {
   get documentFolder() {
     return `${pathToFileURL(nodeFolder('documents'))}/`;
@@ -32,7 +35,7 @@ export const fileSystem: Phones.FileSystem = {
   emptiesCache: true,
 
   info(uri) {
-    const found = statSync(fileURLToPath(uri), { throwIfNoEntry: false });
+    const found = statSync(pathOf(uri), { throwIfNoEntry: false });
     if (!found) return null;
     const isDirectory = found.isDirectory();
     return {
@@ -43,20 +46,20 @@ export const fileSystem: Phones.FileSystem = {
     };
   },
 
-  list: (folder) => readdirSync(fileURLToPath(folder)),
-  makeFolder: (folder) => void mkdirSync(fileURLToPath(folder), { recursive: true }),
-  remove: (uri) => rmSync(fileURLToPath(uri), { recursive: true, force: true }),
-  move: (from, to) => renameSync(fileURLToPath(from), fileURLToPath(to)),
-  copy: async (from, to) => copyFileSync(fileURLToPath(from), fileURLToPath(to)),
+  list: (folder) => readdirSync(pathOf(folder)).map((name) => name.replaceAll('%3A', ':')),
+  makeFolder: (folder) => void mkdirSync(pathOf(folder), { recursive: true }),
+  remove: (uri) => rmSync(pathOf(uri), { recursive: true, force: true }),
+  move: (from, to) => renameSync(pathOf(from), pathOf(to)),
+  copy: async (from, to) => copyFileSync(pathOf(from), pathOf(to)),
   read(uri) {
-    const { buffer, byteOffset, length } = readFileSync(fileURLToPath(uri));
+    const { buffer, byteOffset, length } = readFileSync(pathOf(uri));
     return new Uint8Array(buffer, byteOffset, length);
   },
   // Node's own asynchronous reading takes several times as long, and no page is blocked here.
   readAsync: async (uri) => fileSystem.read(uri),
-  write: (uri, bytes) => writeFileSync(fileURLToPath(uri), bytes),
+  write: (uri, bytes) => writeFileSync(pathOf(uri), bytes),
   writeAsync: async (uri, bytes) => fileSystem.write(uri, bytes),
-  open: (uri, mode) => toHandle(openSync(fileURLToPath(uri), mode === 'read' ? 'r' : 'w+')),
+  open: (uri, mode) => toHandle(openSync(pathOf(uri), mode === 'read' ? 'r' : 'w+')),
 
   whenKept: async () => {},
   freeSpace() {
@@ -82,7 +85,7 @@ export const fileSystem: Phones.FileSystem = {
   download: (url, uri, { onProgress } = {}) =>
     startTransfer(async (signal) => {
       const answer = await fetch(url, { signal });
-      if (answer.ok) await writeBody(answer, fileURLToPath(uri), onProgress);
+      if (answer.ok) await writeBody(answer, pathOf(uri), onProgress);
       return { status: answer.status, body: '' };
     }),
 };

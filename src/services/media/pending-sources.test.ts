@@ -38,7 +38,7 @@ test('sources are copied once, under names that stay', async () => {
 });
 
 test('half an album is no album', async () => {
-  const picked = [fileOf('a.jpg'), fileOf('b.mp4'), 'file:///gone.jpg'];
+  const picked = [fileOf('a.jpg'), fileOf('b.mp4'), `${fileSystem.cacheFolder}gone.jpg`];
   const code = 'MEDIA_SOURCE_COPY_INCOMPLETE';
   await expect(retainPendingSources(OWNER, 'm1', picked)).rejects.toMatchObject({ code });
   expect(kept()).toEqual([]);
@@ -69,7 +69,7 @@ test('a video stays for its sender under a short name', async () => {
   const whole = readableLocalVideo(copy) ?? '';
   expect(whole).toBe(fileSystem.documentFolder + copy);
   for (const known of [copy, whole]) expect(await retainLocalVideo(OWNER, 'm2', known)).toBe(copy);
-  expect(readableLocalVideo('file:///gone.mp4')).toBeNull();
+  expect(readableLocalVideo(`${fileSystem.cacheFolder}gone.mp4`)).toBeNull();
   const empty = retainLocalVideo(OWNER, 'm1', fileOf('empty.mp4', ''));
   await expect(empty).rejects.toMatchObject({ code: 'ERR_VIDEO_LOCAL_MISSING' });
 });
