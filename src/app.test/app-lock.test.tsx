@@ -1,3 +1,5 @@
+// The app waits only 15 s for this encoder, and a busy machine takes longer to serve it to a test.
+import '@mediabunny/aac-encoder';
 import { router, Stack } from 'expo-router';
 import { useEffect, useState } from 'react';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';

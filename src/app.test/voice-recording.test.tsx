@@ -1,3 +1,5 @@
+// The app waits only 15 s for this encoder, and a busy machine takes longer to serve it to a test.
+import '@mediabunny/aac-encoder';
 import { expect, test, vi } from 'vitest';
 import { VoiceRecorder } from '@/components/chat/voice-recorder';
 import { openRoute } from './open-route';
