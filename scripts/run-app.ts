@@ -26,8 +26,6 @@ interface Running {
 }
 
 export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Promise<void> {
-  // The build comes first: another program could take a port that was chosen before it.
-  const folder = isDevelopment ? undefined : await buildWebApp();
   const network = await startLocalNetwork({
     ports: {
       http: await portFor('the servers', PORTS.http),
@@ -38,6 +36,8 @@ export async function runApp({ isDevelopment }: { isDevelopment: boolean }): Pro
   const running: Running[] = [network];
   stopOnSignal(running);
   const { config } = network;
+  // While the app is built, another program could take a port that was chosen before.
+  const folder = isDevelopment ? undefined : await buildWebApp();
   const port = await portFor('the app', PORTS.app);
   running.unshift(await (folder ? serveWebApp({ folder, config, port }) : develop(network, port)));
   const otherPort = await portFor('phone C', port + 1);
