@@ -54,12 +54,13 @@ export function stopAtWrite(writes: number, owner = ''): void {
   }
 }
 
-/** Kills the app as soon as a server has carried out a request to this path. */
-export function stopAtAnswer(path: string): void {
+/** Kills the app as soon as a server has carried out a request to this path that has this text. */
+export function stopAtAnswer(path: string, text: string): void {
   const { fetch } = globalThis;
   globalThis.fetch = async (...request) => {
     const answer = await fetch(...request);
-    if (answer.ok && answer.url.endsWith(path)) process.kill(process.pid, 'SIGKILL');
+    const isMeant = answer.url.endsWith(path) && `${request[1]?.body}`.includes(text);
+    if (answer.ok && isMeant) process.kill(process.pid, 'SIGKILL');
     return answer;
   };
 }

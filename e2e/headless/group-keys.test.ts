@@ -50,7 +50,7 @@ test.for([
     const before = Math.max(...(await epochsOf(ann, groupId)));
 
     await ben.phone.stop();
-    await ann.phone.stopAtAnswer('/members/update');
+    await ann.phone.stopAtAnswer('/members/update', 'OP_REMOVE');
     const member = identity ? bytesToHex(identity.sign.publicKey) : cat.did;
     ann.phone.removeFromGroup(groupId, member).catch(() => {});
     await ann.phone.ended;
@@ -80,7 +80,7 @@ test.for(['normal', 'private'])(
     const { identity } = await ned.phone.groupSecrets(groupId);
     const other = await joinWithKeys(startPhone, `lea-${kind}`, groupId);
 
-    await lea.phone.stopAtAnswer('/members/update');
+    await lea.phone.stopAtAnswer('/members/update', 'OP_REMOVE');
     const member = identity ? bytesToHex(identity.sign.publicKey) : ned.did;
     lea.phone.removeFromGroup(groupId, member).catch(() => {});
     await lea.phone.ended;

@@ -54,8 +54,11 @@ export async function startPhone(options: PhoneOptions) {
      * `owner`, the hex digits of a DID, only writes count whose keys contain these digits.
      */
     stopAtWrite: (writes: number, owner?: string) => running.stopAt('stopAtWrite', writes, owner),
-    /** Kills the phone's process as soon as a server has carried out its request to this path. */
-    stopAtAnswer: (path: string) => running.stopAt('stopAtAnswer', path),
+    /**
+     * Kills the phone's process as soon as a server has carried out its request to this path that has
+     * this text.
+     */
+    stopAtAnswer: (path: string, text: string) => running.stopAt('stopAtAnswer', path, text),
     /** Pauses the process, like an app in the background. Call the result to continue it. */
     freeze: () => running.freeze(),
     /** Resolves when the process has ended. */

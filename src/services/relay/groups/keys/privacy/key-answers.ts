@@ -16,6 +16,10 @@ import type { KeyUpkeep } from './key-upkeep';
  * other members never, because those who still need a key ask again.
  */
 const LONGEST_AGE_MS = 150_000;
+/**
+ * The shortest time between two answers to the same member. If they ask again sooner, their request
+ * waits: they still lack a key, which this device may have got only after its last answer.
+ */
 const PAUSE_MS = 20_000;
 const SHORTEST_WAIT_MS = 1000;
 const RANDOM_WAIT_MS = 3000;
@@ -53,14 +57,25 @@ export function createPrivacyKeyAnswers({
     forgetOldest(answers);
   }
 
-  /** Whether the owner or enough members have sent keys in the group since this time. */
-  async function isAnswered(did: Did, groupId: string, since: number): Promise<boolean> {
+  /**
+   * Whether the owner or enough members have sent keys in the group since this time. Those that the
+   * asking member has sent don't count.
+   */
+  async function isAnswered(
+    did: Did,
+    groupId: string,
+    asker: string,
+    since: number,
+  ): Promise<boolean> {
     const owner = await getGroupOwnerAnon(did, groupId);
-    const answers = [...(seenAnswers.get(groupId) ?? [])].filter(([, at]) => at >= since);
+    const answers = [...(seenAnswers.get(groupId) ?? [])].filter(
+      ([id, at]) => at >= since && !asker.startsWith(id),
+    );
     return answers.length >= ENOUGH_ANSWERS || answers.some(([id]) => owner?.startsWith(id));
   }
 
   async function answer(groupId: string, signPub: string): Promise<void> {
+    const heardAt = serverTimeNow();
     const session = account.session();
     const isOwner = groupStore.getMyGroup(groupId)?.role === 'owner';
     if (!session || (!isOwner && !GROUP_KEY_STEP)) return;
@@ -69,15 +84,18 @@ export function createPrivacyKeyAnswers({
     // false key.
     const isOwnDevice = own !== null && bytesToHex(own.sign.publicKey) === signPub;
     if (!isOwner && !isOwnDevice) {
-      const heardAt = serverTimeNow();
       await pause(SHORTEST_WAIT_MS + Math.random() * RANDOM_WAIT_MS);
-      const isDone = await isAnswered(session.did, groupId, heardAt);
+      const isDone = await isAnswered(session.did, groupId, signPub, heardAt);
       if (isDone || !account.sameAccount(session)) return;
     }
     const key = `${session.did}:${groupId}:${signPub}`;
-    const last = givenAt.get(key) ?? Number.NEGATIVE_INFINITY;
-    if (serverTimeNow() - last < PAUSE_MS) return;
-    if (!(await upkeep.distribute(groupId, { signPub }))) return;
+    const lastAt = () => givenAt.get(key) ?? Number.NEGATIVE_INFINITY;
+    const restMs = lastAt() + PAUSE_MS - serverTimeNow();
+    if (restMs > 0) await pause(restMs);
+    // An answer that the member was sent after this request had come was for this one, too.
+    if (lastAt() >= heardAt || !account.sameAccount(session)) return;
+    // Requests that waited together share one answer, and only the first of them goes on.
+    if (!(await upkeep.distribute(groupId, { signPub })) || lastAt() >= heardAt) return;
     givenAt.set(key, serverTimeNow());
     forgetOldest(givenAt);
     // Checks that this device has the group's newest key, and makes a new one if nobody has it:

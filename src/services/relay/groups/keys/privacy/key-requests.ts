@@ -1,7 +1,6 @@
 import { GROUP_KEY_STEP } from '@/core/build-config';
 import { serverTimeNow } from '@/core/server-clock';
 import { logFailure } from '@/lib/errors';
-import { createSharedRuns } from '@/lib/shared-runs';
 import { pause } from '@/lib/wait';
 import { traceKey } from '@/services/groups/keys/key-trace';
 import { publishPrivacyKeyReq } from '@/services/groups/wire/privacy-group-transport';
@@ -20,7 +19,6 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
    * must not answer them.
    */
   const sent = new Set<string>();
-  const waiting = createSharedRuns<void>();
 
   /**
    * Asks a private group's members for its keys. Never fails, because this device asks again when
@@ -60,12 +58,11 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
      * asked again after a pause, unless the key has come by then: whoever has it may have been
      * offline. Never fails.
      */
-    askForTexts: (groupId: string, isMissing: () => Promise<boolean>): Promise<void> =>
-      waiting.run(groupId, async () => {
-        const ms = restLeftMs(groupId);
-        if (ms > 0) await pause(ms);
-        if (ms <= 0 || (await isMissing())) maybeSendPrivacyKeyReq(groupId);
-      }),
+    async askForTexts(groupId: string, isMissing: () => Promise<boolean>): Promise<void> {
+      const ms = restLeftMs(groupId);
+      if (ms > 0) await pause(ms);
+      if (ms <= 0 || (await isMissing())) maybeSendPrivacyKeyReq(groupId);
+    },
 
     /**
      * Whether this device sent a request for the group's keys. `signPub` alone only tells which
@@ -75,7 +72,6 @@ export function createPrivacyKeyRequests(ports: MemberPorts) {
 
     forgetRequests(): void {
       askedAt.clear();
-      waiting.forgetAll();
       sent.clear();
     },
   };

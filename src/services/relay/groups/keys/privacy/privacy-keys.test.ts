@@ -9,7 +9,7 @@ import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-ph
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
 let network: LocalNetwork;
-const { failing, signIn } = startKeyPhones();
+const { failing, passTime, signIn } = startKeyPhones();
 let ann: KeyPhone;
 let ben: KeyPhone;
 let cat: KeyPhone;
@@ -67,6 +67,35 @@ test('a newcomer who finds nobody asks again', async () => {
   await vi.advanceTimersByTimeAsync(31_000);
   await vi.waitFor(async () => expect(await cat.keysOf(groupId)).toEqual([3]));
   vi.useRealTimers();
+});
+
+test('who lacks a key again soon after an answer gets another one', async () => {
+  const groupId = await aGroup(ben, cat);
+  ann.isOnline = false;
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
+  for (const seconds of [10, 20]) {
+    await cat.clearKeys(groupId);
+    await cat.flows.onPrivacyGroupJoined(groupId);
+    for (let passed = 0; passed < seconds; passed += 1) await passTime(1000);
+    expect(await cat.keysOf(groupId)).toEqual([3]);
+  }
+  vi.useRealTimers();
+});
+
+test('a key is asked for again if the one that has come does not open all texts', async () => {
+  const groupId = await aGroup(ben);
+  await ben.clearKeys(groupId);
+  ann.isOnline = false;
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
+  const noteUnread = () => ben.flows.noteMissingPrivacyKey(groupId, 2);
+  await noteUnread();
+  await noteUnread();
+  await ben.stepTo(groupId, 2, new Uint8Array(32));
+  await noteUnread();
+  ann.isOnline = true;
+  for (let seconds = 0; seconds < 30; seconds += 1) await passTime(1000);
+  vi.useRealTimers();
+  expect(await ben.keyOf(groupId, 2)).toEqual(await ann.keyOf(groupId, 2));
 });
 
 test('who has asked while nobody was there gets the key once the owner is back', async () => {
@@ -277,4 +306,6 @@ test('an owner without the key draws a new one once nobody has answered for a wh
   vi.useRealTimers();
   expect(await ann.keysOf(groupId)).toEqual([3]);
   expect(await ben.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+  // Ben still answers the request, because earlier texts need the former key.
+  await vi.waitFor(async () => expect(await ann.keysOf(groupId)).toEqual([2, 3]));
 });
