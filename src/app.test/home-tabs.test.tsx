@@ -42,6 +42,13 @@ const SCREENS = {
   './welcome.tsx': Elsewhere,
 };
 
+/** Who is in the list, from top to bottom. */
+const names = () =>
+  page
+    .getByText(/^Person/)
+    .elements()
+    .map((name) => name.textContent);
+
 /** Creates conversations with one message each, and returns their ids, newest first. */
 function writtenBy(count: number): string[] {
   return Array.from({ length: count }, (_, index) => {
@@ -74,11 +81,6 @@ test('the list empties, fills and follows what is done with its rows', async () 
   await expect.element(screen.getByText('还没有聊天')).toBeVisible();
 
   const ids = writtenBy(60);
-  const names = () =>
-    screen
-      .getByText(/^Person/)
-      .elements()
-      .map((name) => name.textContent);
   await expect.poll(() => names().slice(0, 2)).toEqual(['Person 0', 'Person 1']);
   await expect.element(screen.getByRole('tab', { name: '聊天' })).toHaveTextContent('60');
 
@@ -171,4 +173,26 @@ test('a contact leads to one conversation, however often', async () => {
   await expect.element(field).toHaveValue('');
   await userEvent.click(screen.getByText('Anna'));
   await expect.poll(() => location.pathname).toBe(chat);
+});
+
+test.each([
+  { path: '/', above: 3, between: 11, below: 58 },
+  { path: '/contacts', above: 4, between: 12, below: 57 },
+])('at $path, rows stay in their place, wherever somebody writes', async ({ path, ...writers }) => {
+  for (let index = 1; index < 60; index += 1) addContact(personOf(index), `Person ${index}`);
+  const screen = await openRoutes(SCREENS, path);
+  const row = screen.getByText('Person 15');
+  const place = () => row.element().getBoundingClientRect().top;
+  await expect.element(screen.getByText('Person 9')).toBeVisible();
+  screen.getByText('Person 9').element().scrollIntoView();
+  await expect.element(row).toBeInViewport();
+  const before = place();
+
+  for (const writer of Object.values(writers)) {
+    const ts = Date.now();
+    const order = { l: ts, c: 0, dev: 'd1', seq: ts };
+    appendIncomingMessage(personOf(writer), { id: rowId(`d1:${ts}`), text: 'Hey', ts, order });
+    await expect.poll(() => names().slice(0, 2)).toContain(`Person ${writer}`);
+    expect(place()).toBe(before);
+  }
 });

@@ -22,6 +22,7 @@ import { SearchField } from '@/components/ui/search-field';
 import { markColdStart } from '@/diagnostics/cold-start';
 import { useT } from '@/i18n/i18n';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
+import { useSteadyRows } from '@/platform/list/steady-rows';
 import type { Conversation } from '@/services/chat/chat-records';
 import { listConversations } from '@/services/chat-list/conversation-listing';
 import { conversationSessionId, useAuth, useChatsLoaded, useSyncedOnce } from '@/state/chats';
@@ -101,7 +102,9 @@ function ConversationList({ rows, bottom }: { rows: Conversation[]; bottom: numb
   });
   const list = useRef<FlatList<Conversation>>(null);
   const cursor = useRef(0);
+  const ids = rows.map(({ id }) => id);
 
+  useSteadyRows(list, ids, CONV_ROW_HEIGHT);
   useUnreadJump(() => {
     const target = nextUnreadIndex(
       rows.map(({ unread }) => unread),

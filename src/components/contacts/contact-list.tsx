@@ -7,6 +7,7 @@ import { useLetterJumps } from '@/hooks/use-letter-jumps';
 import { useT } from '@/i18n/i18n';
 import {
   CONTACT_GAP,
+  CONTACT_ROW_H,
   type ContactSection,
   contactSections,
   contactSlotLengths,
@@ -17,6 +18,7 @@ import { type DidHex, didHex } from '@/lib/did';
 import { layoutFromLengths } from '@/lib/section-layout';
 import { useTabBarInset } from '@/navigation/tab-bar-inset';
 import { searchedList } from '@/platform/input/keyboard';
+import { useSteadyRows } from '@/platform/list/steady-rows';
 import type { Conversation } from '@/services/chat/chat-records';
 import { newestMessage } from '@/services/chat/message-order';
 import type { Contact } from '@/services/contacts/contact-types';
@@ -82,6 +84,9 @@ function Sections({ sections, presence, mode, hasLetters }: SectionsProps) {
   const bottom = useTabBarInset();
   const slotAt = layoutFromLengths(contactSlotLengths(sections, mode));
   const { list, letter, jumpTo, onScroll, onScrollBeginDrag } = useLetterJumps(sections, slotAt);
+  // In the order of names nobody moves by writing, and the browser itself keeps the rows in place.
+  const moving = mode === 'name' ? [] : sections.flatMap(({ data }) => data.map(({ did }) => did));
+  useSteadyRows(list, moving, CONTACT_ROW_H);
 
   return (
     <>
