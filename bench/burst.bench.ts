@@ -87,7 +87,8 @@ interface Played {
 async function play(folder: string): Promise<Played> {
   await app.publish(folder);
   await page.goto(app.address);
-  await screen.press(friend.did.slice(-3));
+  // Without the "…", a DID that ends in "487" would open the chat with "Ben 487".
+  await screen.press(`…${friend.did.slice(-3)}`);
   const field = page.getByRole('textbox', { name: '输入消息' });
   await field.click();
   // After its start, the app is busy for a while, and asks the stores about each conversation.
