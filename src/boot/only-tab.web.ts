@@ -14,18 +14,25 @@ const PATIENCE_MS = 500;
  * reason.
  */
 export function becomeOnlyTab(): Promise<void> {
+  const sleep = new AbortController();
+  // Safari keeps a page that was left asleep, for its back button. Up to version 18, such a page also
+  // keeps the lock, or gets it when it is free, and the app's next page would wait for it. Chromium
+  // takes the lock from an asleep page by itself, and then never wakes that page.
+  if (!/Chrome/.test(navigator.userAgent))
+    addEventListener('pagehide', ({ persisted }) => persisted && sleep.abort());
+
   return new Promise((resolve, reject) => {
     let notice: HTMLElement | undefined;
     const timer = setTimeout(() => {
       notice = showStartNotice('应用已在另一个标签页中打开', '关闭那个标签页后，这里会自动继续');
     }, PATIENCE_MS);
     navigator.locks
-      .request(LOCK, () => {
+      .request(LOCK, { signal: sleep.signal }, () => {
         clearTimeout(timer);
         notice?.remove();
         resolve();
-        // This promise never settles, so the tab holds the lock until it closes.
-        return new Promise(() => {});
+        // The tab holds the lock until this promise settles, or until the tab closes.
+        return new Promise((release) => sleep.signal.addEventListener('abort', release));
       })
       .catch(reject);
   });

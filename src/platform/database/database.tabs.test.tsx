@@ -3,13 +3,14 @@ import { addSecret, type Driver, SECRET } from './database.cases';
 import { DATABASE_IN_USE } from './database.types';
 
 const workers: Worker[] = [];
-let isOffline = false;
+/** Takes the place of the next worker's file. */
+let instead: string | URL | undefined;
 vi.stubGlobal(
   'Worker',
   class extends Worker {
     constructor(...[file, options]: ConstructorParameters<typeof Worker>) {
-      super(isOffline ? '/missing.js' : file, options);
-      isOffline = false;
+      super(instead ?? file, options);
+      instead = undefined;
       workers.push(this);
     }
   },
@@ -44,9 +45,14 @@ test('lets in the next page when the browser puts this one to sleep', async () =
 });
 
 test('waits for its worker where that could not be fetched at once', async () => {
-  isOffline = true;
+  instead = '/missing.js';
   expect(await addSecret(await openTab())).toBeGreaterThan(0);
   expect(workers).toHaveLength(2);
+});
+
+test('opens where the browser refuses to open the folder a second time', async () => {
+  instead = new URL('./refused-folder.worker.ts', import.meta.url);
+  expect(await addSecret(await openTab())).toBeGreaterThan(0);
 });
 
 test("leaves nothing readable in the browser's files", async () => {

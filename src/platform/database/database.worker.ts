@@ -3,7 +3,7 @@ import * as SQLite from '@journeyapps/wa-sqlite';
 import createModule from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.mjs';
 import wasmUrl from '@journeyapps/wa-sqlite/dist/mc-wa-sqlite.wasm';
 import { AccessHandlePoolVFS } from '@journeyapps/wa-sqlite/src/examples/AccessHandlePoolVFS.js';
-import { CodedError } from '@/lib/errors';
+import { CodedError, logFailure } from '@/lib/errors';
 import { pause } from '@/lib/wait';
 import { toBound } from './bind';
 import { DATABASE_CLOSED, DATABASE_IN_USE, type SqlValue } from './database.types';
@@ -35,7 +35,9 @@ async function loadEngine() {
   const files = await AccessHandlePoolVFS.create(FOLDER, module);
   sqlite.vfs_register(files, true);
   module.ccall('sqlite3mc_vfs_create', 'int', ['string', 'int'], [FOLDER, 1]);
-  await keepFiles();
+  // Safari 17 sometimes refuses to open the folder again. The start must not fail with it: the files
+  // would stay open, so no later start could open them.
+  keepFiles().catch(logFailure('[db] files may not last in a private window:'));
   return { sqlite, files };
 }
 
