@@ -31,7 +31,7 @@ export async function buildWebApp(): Promise<string> {
   const newest = Math.max(...SOURCES.map((source) => changedAt(join(ROOT, source))));
   if (newest < changedAt(MARK)) return FOLDER;
 
-  console.log('Building the app, which takes a minute at most …');
+  console.log('Building the app, which takes a minute, or a few on a small machine …');
   const begun = new Date();
   rmSync(MARK, { force: true });
   const command = [EXPO, 'export', '--platform', 'web', '--output-dir', FOLDER];

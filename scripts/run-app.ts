@@ -11,7 +11,8 @@ import { APP_ORIGIN, settingsForPhones } from '../localnet/settings.ts';
 import { serveWebApp } from '../localnet/web-app.ts';
 import { buildWebApp, EXPO, QUIET, ROOT } from './build-web-app.ts';
 
-const PORTS = { app: 8080, http: 8640, relay: 8645 };
+// Debug builds of the phone apps look for their bundler at 8081, so that port stays free.
+const PORTS = { app: 8082, http: 8640, relay: 8645 };
 const FILE = fileURLToPath(new URL('../.localnet/network.db', import.meta.url));
 const PHONE_SETTINGS = '.localnet/phone.json';
 
@@ -51,7 +52,7 @@ The app runs, with a network of its own on this machine. Three phones with separ
 
 What the servers know is kept in .localnet. Ctrl-C stops everything.
 
-A real phone or an emulator comes in as well, in another terminal:
+An Android phone, its emulator or the iPhone simulator comes in as well, in another terminal:
 
   ${await commandsForPhones(network)}
 `);
