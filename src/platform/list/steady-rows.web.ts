@@ -17,7 +17,7 @@ export const useSteadyRows: typeof Phones.useSteadyRows = (list, ids, height) =>
       .map((id, index) => ids.indexOf(id) - first - index)
       .sort((a, b) => Math.abs(a) - Math.abs(b));
     // At the top, whoever has written comes into view.
-    if (move && !isShorter && box.scrollTop > 0) box.scrollTop += move * height;
+    if (move && !isShorter && box.scrollTop > 0) box.scrollBy(0, move * height);
     before.current = ids;
   });
 };
