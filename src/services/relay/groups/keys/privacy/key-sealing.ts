@@ -108,7 +108,10 @@ export function createKeySealing(
     // Must run before the keys are read: it looks up the epoch from whose key later ones are
     // derived. That epoch is saved only after its key, so the key is then always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
-    const held = await step(keysToGive(did, groupId, isOwner));
+    // A key that is newer than the list may have been made to keep out somebody who is still on it.
+    const listed = Math.max(newest.epoch, ...members.map(({ joinedEpoch }) => joinedEpoch));
+    const known = await step(keysToGive(did, groupId, isOwner));
+    const held = known.filter(({ epoch }) => epoch <= listed);
     const active = members.filter(({ status }) => status === 'active');
     const isNew = ({ joinedEpoch }: PrivacyGroupMember) => joinedEpoch > newest.epoch;
     const recipients = active.filter((each) => isMeant(each, to, isNew));

@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createDeferred } from '@/lib/deferred';
 import { bodyOf } from '@/lib/did';
 import { encodeKeyDistFrame, encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
@@ -268,6 +269,41 @@ test('an owner whom a member forestalls in giving a key draws no new one', async
   await vi.waitFor(async () => expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]));
   slowly.mockRestore();
   expect(await cat.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
+});
+
+test('whoever is removed while a phone answers them does not get the new key', async () => {
+  const groupId = await aGroup(ben, cat);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 21_000 });
+  const { signPub } = await cat.identityIn(groupId);
+  const { fetch } = globalThis;
+  const isDrawn = createDeferred<void>();
+  const isAnswered = createDeferred<void>();
+  let removal: Promise<void> | undefined;
+  // Ann's phone gets the list of members that still has Cat after it has made the new key, and only
+  // then reads the next list.
+  const slowly = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const isList = `${request[0]}`.endsWith('/privacy-groups/roster');
+    if (isList && removal) {
+      isDrawn.resolve();
+      await isAnswered.promise;
+    }
+    const answer = await fetch(...request);
+    if (isList && !removal) {
+      removal = remove(cat, groupId);
+      await isDrawn.promise;
+    }
+    return answer;
+  });
+  const heard = vi.spyOn(cat, 'hear');
+  const question = { timestamp: Date.now() } as Message;
+  ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), 10_000);
+  isAnswered.resolve();
+  await removal;
+  slowly.mockRestore();
+  heard.mockRestore();
+  vi.useRealTimers();
+  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [3]]);
 });
 
 test('a missing key tells who was removed, and what is junk', async () => {
