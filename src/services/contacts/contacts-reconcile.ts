@@ -104,7 +104,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     }
   }
 
-  const refreshBlocksFromStore = (did: Did) => refreshes.run(did, () => refresh(did));
+  const refreshOnce = (did: Did) => refreshes.run(did, () => refresh(did));
 
   return {
     reconcileRemoteSocial,
@@ -131,7 +131,14 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
       return replace(list.get().filter(({ did }) => kept.has(didHex(did))));
     },
 
-    refreshBlocksFromStore,
+    /**
+     * Loads the list of blocked people after another device has changed it. If it is already being
+     * loaded, it may be from before the change, so it is loaded once more.
+     */
+    async refreshBlocksFromStore(did: Did): Promise<Did[]> {
+      await refreshes.get(did)?.catch(logFailure('[contacts] prior block list not loaded:'));
+      return refreshOnce(did);
+    },
 
     /**
      * Loads the list of blocked people, then calls `onFresh`. Tries until that succeeds, and
@@ -146,7 +153,7 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
         if (!list.isLoadedFor(did)) await list.loaded();
         if (!list.isLoadedFor(did)) throw new Error('屏蔽名单同步已因身份切换而取消');
         try {
-          const blocked = await refreshBlocksFromStore(did);
+          const blocked = await refreshOnce(did);
           if (awaitedFor === did) awaitedFor = null;
           freshGeneration = list.generation();
           await onFresh?.();

@@ -342,6 +342,18 @@ test('somebody blocked while the store makes its list stays blocked', async () =
   expect(store.isBlocked(ANN)).toBe(true);
 });
 
+test('a change of the block list on another device counts, also while the list is loading', async () => {
+  const { store, server } = await setUp({ contacts: [contact] });
+  let notice: Promise<unknown> | undefined;
+  server.pullBlocks.mockImplementationOnce(async () => {
+    notice = store.refreshBlocksFromStore(ME);
+    return [ANN];
+  });
+  await store.refreshBlocksFromStore(ME);
+  await notice;
+  expect(store.isBlocked(ANN)).toBe(false);
+});
+
 test('what somebody sent during an earlier block stays hidden', async () => {
   const { store } = await setUp({ contacts: [contact] });
   const times = [NOW - 1, NOW, undefined];
