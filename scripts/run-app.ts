@@ -52,9 +52,12 @@ The app runs, with a network of its own on this machine. Three phones with separ
 
 What the servers know is kept in .localnet. Ctrl-C stops everything.
 
-An Android phone, its emulator or the iPhone simulator comes in as well, in another terminal:
+A connected Android phone or a running emulator comes in as well, in another terminal:
 
   ${await commandsForPhones(network)}
+
+So does the iPhone simulator, if Xcode has a development certificate. It takes only the last line,
+with "run:ios" at its end.
 `);
 }
 
@@ -70,7 +73,7 @@ async function commandsForPhones({ config }: LocalNetwork): Promise<string> {
   );
   return [
     ...[...ports].map((port) => `adb reverse tcp:${port} tcp:${port}`),
-    `EXPO_PUBLIC_MESSENGER_CONFIG="$(cat ${PHONE_SETTINGS})" npx expo run:android  (or run:ios)`,
+    `EXPO_PUBLIC_MESSENGER_CONFIG="$(cat ${PHONE_SETTINGS})" npx expo run:android`,
   ].join('\n  ');
 }
 
