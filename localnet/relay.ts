@@ -107,7 +107,8 @@ export async function startRelay({
     transports: [webSockets()],
     connectionEncrypters: [noise()],
     streamMuxers: legacy ? [patientMplex] : [yamux(anyBurst), patientMplex],
-    // All clients share one address here, so many connections would look like an attack.
+    // All clients share one address here, as behind nginx, so many connections would look like an
+    // attack. For more than 300 clients at once, `maxConnections` has to be raised, too.
     connectionManager: {
       inboundConnectionThreshold: Infinity,
       maxIncomingPendingConnections: 1000,

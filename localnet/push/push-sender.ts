@@ -26,7 +26,8 @@ interface Target {
  * Tells the recipients' phones that there is a message, but never its content. For each message:
  *
  *   1. Does its kind need a push?
- *   2. Which phones do the receiver or the group's members have?
+ *   2. Which phones do the receiver or the group's members have? Those that seem to be online
+ *      count, too, because the app may have been closed a moment ago.
  *   3. Do the settings of their users allow this push?
  *   4. Decrypt the phone's token and pass it to the push service.
  */

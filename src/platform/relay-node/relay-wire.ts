@@ -152,8 +152,9 @@ export type ValueOf<R> = R extends RecordType<infer T> ? T : never;
 export const Message = record({
   payload: [1, bytes],
   contentTopic: [2, string],
-  /** In nanoseconds since 1970. */
+  /** In nanoseconds since 1970. The sender's clock may be wrong, so relays must not check it. */
   timestamp: [10, sint64],
+  /** Apps set this on every message, also on those that the store has to keep. */
   ephemeral: [31, bool],
 });
 export type Message = ValueOf<typeof Message>;
