@@ -269,7 +269,10 @@ export function createKeyGiving(
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const { did, membership: known } of newcomers) {
       firstKeys.noteNewcomers(groupId, [did]);
-      if ((await serve(session, groupId, did, { known })) > 0) waiting.delete(did);
+      // Gives only the key of their joining. While others got theirs, this newcomer may have been
+      // removed, and a newer key been made. `giveNewKey` sends that one to all remaining members.
+      const options = { known, onlyEpoch: known?.joinedEpoch };
+      if ((await serve(session, groupId, did, options)) > 0) waiting.delete(did);
     }
   }
 

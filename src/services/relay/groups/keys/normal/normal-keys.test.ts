@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { bodyOf, canonicalDid } from '@/lib/did';
-import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { decodeKeyDistFrame, encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
@@ -457,6 +457,25 @@ test.each([{ newcomers: 'members of a new group' }, { newcomers: 'people who are
     for (const spy of [toBen, toCat]) spy.mockRestore();
   },
 );
+
+test('whoever is added by mistake is sent no key that is made after their removal', async () => {
+  const groupId = await aGroup();
+  const { added } = await ann.normalGroups.addGroupMembers(groupId, [ben.did, cat.did]);
+  const toBen = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async () => {
+    const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
+    await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
+  });
+  const toCat = vi.spyOn(cat.flows, 'ingestGroupKey');
+  const asAdded = { groupId, role: 'member', status: 'active', source: 'owner-add' } as const;
+  const newcomers = added.map(({ did, epoch }) => ({
+    did,
+    membership: { ...asAdded, memberRef: did, joinedEpoch: epoch, muteUntil: 0 },
+  }));
+  await ann.flows.admitMembers(groupId, newcomers);
+  const sentToCat = toCat.mock.calls.map(([, frame]) => decodeKeyDistFrame(frame).keyEpoch);
+  expect([await ben.keysOf(groupId), sentToCat]).toEqual([[4], [3]]);
+  for (const spy of [toBen, toCat]) spy.mockRestore();
+});
 
 test('of two removals at once, the key of the second is owed until it is out', async () => {
   const dan = await signIn(network.config, 'twice-dan');
