@@ -24,6 +24,8 @@ interface ReconcilePorts {
    * was requested before such a change is outdated.
    */
   writeRevision(): number;
+  /** Makes `writeRevision` grow. */
+  onConfirmed(): void;
   /**
    * Loads the nicknames, usernames and pictures of new contacts, because the store's lists don't
    * contain them.
@@ -132,11 +134,11 @@ export function createContactsReconcile(list: ContactList, ports: ReconcilePorts
     },
 
     /**
-     * Loads the list of blocked people after another device has changed it. If it is already being
-     * loaded, it may be from before the change, so it is loaded once more.
+     * Loads the list of blocked people after another device has changed it. Lists that are already
+     * being loaded may be from before the change, so they are loaded once more.
      */
-    async refreshBlocksFromStore(did: Did): Promise<Did[]> {
-      await refreshes.get(did)?.catch(logFailure('[contacts] prior block list not loaded:'));
+    refreshBlocksFromStore(did: Did): Promise<Did[]> {
+      ports.onConfirmed();
       return refreshOnce(did);
     },
 

@@ -344,6 +344,7 @@ test('somebody blocked while the store makes its list stays blocked', async () =
 
 test('a change of the block list on another device counts, also while the list is loading', async () => {
   const { store, server } = await setUp({ contacts: [contact] });
+  const revision = store.getContactWriteRevision();
   let notice: Promise<unknown> | undefined;
   server.pullBlocks.mockImplementationOnce(async () => {
     notice = store.refreshBlocksFromStore(ME);
@@ -352,6 +353,8 @@ test('a change of the block list on another device counts, also while the list i
   await store.refreshBlocksFromStore(ME);
   await notice;
   expect(store.isBlocked(ANN)).toBe(false);
+  // Whoever was loading the contacts, and with them the blocked people, loads both again.
+  expect(store.getContactWriteRevision()).toBeGreaterThan(revision);
 });
 
 test('what somebody sent during an earlier block stays hidden', async () => {

@@ -112,6 +112,7 @@ export function createContactsStore(repository: Repository, server: ContactServe
     pullBlocks: server.pullBlocks,
     outboxOf,
     writeRevision: () => writeRevision,
+    onConfirmed,
     nameNewContacts: identities.nameNewContacts,
   });
 
