@@ -14,12 +14,10 @@ const PATIENCE_MS = 500;
  * reason.
  */
 export function becomeOnlyTab(): Promise<void> {
+  // Browsers keep a page that was left asleep, for their back button. Such a page must not wait for
+  // the lock: it would get it in its sleep, and the app's next page would go on waiting.
   const sleep = new AbortController();
-  // Safari keeps a page that was left asleep, for its back button. Up to version 18, such a page also
-  // keeps the lock, or gets it when it is free, and the app's next page would wait for it. Chromium
-  // takes the lock from an asleep page by itself, and then never wakes that page.
-  if (!/Chrome/.test(navigator.userAgent))
-    addEventListener('pagehide', ({ persisted }) => persisted && sleep.abort());
+  addEventListener('pagehide', ({ persisted }) => persisted && sleep.abort());
 
   return new Promise((resolve, reject) => {
     let notice: HTMLElement | undefined;
@@ -31,8 +29,12 @@ export function becomeOnlyTab(): Promise<void> {
         clearTimeout(timer);
         notice?.remove();
         resolve();
-        // The tab holds the lock until this promise settles, or until the tab closes.
-        return new Promise((release) => sleep.signal.addEventListener('abort', release));
+        // The tab holds the lock until it closes, or until this promise settles. Up to version 18,
+        // Safari leaves the lock to a page that is asleep. Chromium ends that page as soon as another
+        // one asks for the lock. If the lock were released there, too, both would be connected.
+        return new Promise((release) => {
+          if (!/Chrome/.test(navigator.userAgent)) sleep.signal.addEventListener('abort', release);
+        });
       })
       .catch(reject);
   });
