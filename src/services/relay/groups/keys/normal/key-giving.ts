@@ -84,6 +84,10 @@ export function createKeyGiving(
    * the member.
    */
   const tries = new Map<string, number>();
+  /**
+   * The epochs that began when this device removed members. The map's keys are those of `tries`.
+   */
+  const removals = new Map<string, number>();
   const firstKeys = createFirstKeys({ account, isMessageLost }, giveOwedKey);
 
   const isOwner = (groupId: string): boolean => groupStore.getMyGroup(groupId)?.role === 'owner';
@@ -268,11 +272,15 @@ export function createKeyGiving(
     void inTurn(groupId, () => noteOwedAdmissions(session.did, groupId, [...waiting]));
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const { did, membership: known } of newcomers) {
+      // This newcomer may have been removed while others got their key. By now there is a newer key,
+      // which is meant to keep them out. The store's lists can't tell, as they may lag behind.
+      const removedEpoch = removals.get(`${groupId}/${bodyOf(did)}`) ?? 0;
+      if (known && known.joinedEpoch < removedEpoch) {
+        waiting.delete(did);
+        continue;
+      }
       firstKeys.noteNewcomers(groupId, [did]);
-      // Gives only the key of their joining. While others got theirs, this newcomer may have been
-      // removed, and a newer key been made. `giveNewKey` sends that one to all remaining members.
-      const options = { known, onlyEpoch: known?.joinedEpoch };
-      if ((await serve(session, groupId, did, options)) > 0) waiting.delete(did);
+      if ((await serve(session, groupId, did, { known })) > 0) waiting.delete(did);
     }
   }
 
@@ -315,6 +323,10 @@ export function createKeyGiving(
   return {
     /** Whether this device is now sending a new key to all members. */
     isGivingNewKey: (groupId: string): boolean => inDistribution.has(groupId),
+    /** Notes a removal, so that the member gets no newer key. Call this before that key is made. */
+    noteRemoval(groupId: string, member: Did, epoch: number): void {
+      removals.set(`${groupId}/${bodyOf(member)}`, epoch);
+    },
     giveCurrentKey,
     giveNewKey,
     giveWhatIsOwed,

@@ -69,7 +69,7 @@ export function createKeyRecovery(
     requests: KeyRequests;
     giving: Pick<
       KeyGiving,
-      'giveNewKey' | 'giveWhatIsOwed' | 'isAnybodyWaiting' | 'isGivingNewKey'
+      'giveNewKey' | 'giveWhatIsOwed' | 'isAnybodyWaiting' | 'isGivingNewKey' | 'noteRemoval'
     >;
   },
 ) {
@@ -300,6 +300,7 @@ export function createKeyRecovery(
     async rotateGroupKeyAfterKick(groupId: string, epoch: number, removed: Did): Promise<void> {
       const session = account.session();
       if (!session) throw new Error('relay-service 未启动');
+      giving.noteRemoval(groupId, removed, epoch);
       await drawKey(session, groupId, epoch, removed).catch((error) => {
         // Nothing can be written to the group without its new key, so this device tries again to
         // make and send it, without the usual pause.

@@ -2,7 +2,7 @@ import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
 import { bodyOf, canonicalDid } from '@/lib/did';
-import { decodeKeyDistFrame, encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
+import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
 
@@ -472,8 +472,8 @@ test('whoever is added by mistake is sent no key that is made after their remova
     membership: { ...asAdded, memberRef: did, joinedEpoch: epoch, muteUntil: 0 },
   }));
   await ann.flows.admitMembers(groupId, newcomers);
-  const sentToCat = toCat.mock.calls.map(([, frame]) => decodeKeyDistFrame(frame).keyEpoch);
-  expect([await ben.keysOf(groupId), sentToCat]).toEqual([[4], [3]]);
+  expect(await ben.keysOf(groupId)).toEqual([4]);
+  expect(toCat).toHaveBeenCalledTimes(0);
   for (const spy of [toBen, toCat]) spy.mockRestore();
 });
 
