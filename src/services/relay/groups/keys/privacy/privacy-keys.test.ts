@@ -1,6 +1,5 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createDeferred } from '@/lib/deferred';
 import { bodyOf } from '@/lib/did';
 import { encodeKeyDistFrame, encodeKeyReqFrame } from '@/services/groups/keys/group-key-frames';
 import { publishKeyUpdate } from '@/services/groups/wire/privacy-group-transport';
@@ -251,59 +250,48 @@ test('whoever joins gets a new key if only a member has named the present one to
   expect([await ann.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [4]]);
 });
 
+/** Cat asks Ann for keys. `act` runs while the list of members is on its way to Ann's phone. */
+async function askAnn(groupId: string, act: () => Promise<unknown>): Promise<void> {
+  const { fetch } = globalThis;
+  const slowly = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request);
+    if (`${request[0]}`.endsWith('/privacy-groups/roster')) {
+      slowly.mockRestore();
+      await act();
+    }
+    return answer;
+  });
+  const { signPub } = await cat.identityIn(groupId);
+  const question = { timestamp: Date.now() } as Message;
+  ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
+}
+
 test('an owner whom a member forestalls in giving a key draws no new one', async () => {
   const groupId = await aGroup(ben);
   ann.isOnline = false;
   await join(cat, groupId);
   ann.isOnline = true;
   const given = await sealed(ben, ann, groupId, 3);
-  const { fetch } = globalThis;
-  const slowly = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
-    const members = await fetch(...request);
-    await ann.flows.claimPrivacyKeyUpdate(given, true);
-    return members;
-  });
-  const { signPub } = await cat.identityIn(groupId);
-  const question = { timestamp: Date.now() } as Message;
-  ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
+  await askAnn(groupId, () => ann.flows.claimPrivacyKeyUpdate(given, true));
   await vi.waitFor(async () => expect(await ann.keysOf(groupId)).toEqual([1, 2, 3]));
-  slowly.mockRestore();
   expect(await cat.keyOf(groupId, 3)).toEqual(await ann.keyOf(groupId, 3));
 });
 
-test('whoever is removed while a phone answers them does not get the new key', async () => {
-  const groupId = await aGroup(ben, cat);
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 21_000 });
-  const { signPub } = await cat.identityIn(groupId);
-  const { fetch } = globalThis;
-  const isDrawn = createDeferred<void>();
-  const isAnswered = createDeferred<void>();
-  let removal: Promise<void> | undefined;
-  // Ann's phone gets the list of members that still has Cat after it has made the new key, and only
-  // then reads the next list.
-  const slowly = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
-    const isList = `${request[0]}`.endsWith('/privacy-groups/roster');
-    if (isList && removal) {
-      isDrawn.resolve();
-      await isAnswered.promise;
-    }
-    const answer = await fetch(...request);
-    if (isList && !removal) {
-      removal = remove(cat, groupId);
-      await isDrawn.promise;
-    }
-    return answer;
+test('whoever is removed while the owner answers them does not get the new key', async () => {
+  const groupId = await aGroup(ben);
+  ann.isOnline = false;
+  await join(cat, groupId);
+  ann.isOnline = true;
+  await ann.flows.keepPrivacyKeys(groupId);
+  await askAnn(groupId, async () => {
+    // The new key is made, but can't be sent yet.
+    failing.set('/privacy-groups/roster', 'before');
+    await expect(remove(cat, groupId)).rejects.toMatchObject({ code: 'ERR_GROUP_KEY_OWED' });
+    failing.clear();
   });
-  const heard = vi.spyOn(cat, 'hear');
-  const question = { timestamp: Date.now() } as Message;
-  ann.flows.answerPrivacyKeyReq(question, { gid: groupId, signPubHex: signPub }, true);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), 10_000);
-  isAnswered.resolve();
-  await removal;
-  slowly.mockRestore();
-  heard.mockRestore();
-  vi.useRealTimers();
-  expect([await ben.keysOf(groupId), await cat.keysOf(groupId)]).toEqual([[2, 4], [3]]);
+  // Ann's phone sends it to the others once it has answered Cat.
+  await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toContain(4));
+  expect(await cat.keysOf(groupId)).toEqual([3]);
 });
 
 test('a missing key tells who was removed, and what is junk', async () => {
