@@ -16,8 +16,8 @@ export const useSteadyRows: typeof Phones.useSteadyRows = (list, ids, height) =>
       .slice(first, first + box.clientHeight / height)
       .map((id, index) => ids.indexOf(id) - first - index)
       .sort((a, b) => Math.abs(a) - Math.abs(b));
-    // At the top, whoever has written comes into view. Setting `scrollTop` would undo what Firefox
-    // has scrolled in the meantime.
+    // At the top, whoever has written comes into view. Firefox scrolls on while scripts run, and
+    // setting `scrollTop` would undo that.
     if (move && !isShorter && box.scrollTop > 0) box.scrollBy(0, move * height);
     before.current = ids;
   });
