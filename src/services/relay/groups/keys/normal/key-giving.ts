@@ -272,7 +272,7 @@ export function createKeyGiving(
     void inTurn(groupId, () => noteOwedAdmissions(session.did, groupId, [...waiting]));
     await announcements.readyAnnouncement(session.did, groupId, OWN_GROUP);
     for (const { did, membership: known } of newcomers) {
-      // This newcomer may have been removed while others got their key. By now there is a newer key,
+      // This newcomer may have been removed while others got their key. Then there may be a newer key,
       // which is meant to keep them out. The store's lists can't tell, as they may lag behind.
       const removedEpoch = removals.get(`${groupId}/${bodyOf(did)}`) ?? 0;
       if (known && known.joinedEpoch < removedEpoch) {
@@ -323,7 +323,10 @@ export function createKeyGiving(
   return {
     /** Whether this device is now sending a new key to all members. */
     isGivingNewKey: (groupId: string): boolean => inDistribution.has(groupId),
-    /** Notes a removal, so that the member gets no newer key. Call this before that key is made. */
+    /**
+     * Notes a removal, so that a member who still waits for their first key isn't sent a newer one.
+     * Call this before the newer key is made.
+     */
     noteRemoval(groupId: string, member: Did, epoch: number): void {
       removals.set(`${groupId}/${bodyOf(member)}`, epoch);
     },

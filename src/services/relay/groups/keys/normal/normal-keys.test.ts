@@ -1,7 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDeferred } from '@/lib/deferred';
-import { bodyOf, canonicalDid } from '@/lib/did';
+import { bodyOf, canonicalDid, type Did } from '@/lib/did';
 import { encodeKeyDistFrame } from '@/services/groups/keys/group-key-frames';
 import { type KeyPhone, startKeyPhones } from '../../../../../../localnet/key-phones';
 import { type LocalNetwork, startLocalNetwork } from '../../../../../../localnet/network';
@@ -458,22 +458,27 @@ test.each([{ newcomers: 'members of a new group' }, { newcomers: 'people who are
   },
 );
 
-test('whoever is added by mistake is sent no key that is made after their removal', async () => {
+test('whoever is added by mistake is sent no key until they are added again', async () => {
   const groupId = await aGroup();
-  const { added } = await ann.normalGroups.addGroupMembers(groupId, [ben.did, cat.did]);
+  const asAdded = { groupId, role: 'member', status: 'active', source: 'owner-add' } as const;
+  const add = async (...dids: Did[]) => {
+    const { added } = await ann.normalGroups.addGroupMembers(groupId, dids);
+    const newcomers = added.map(({ did, epoch }) => ({
+      did,
+      membership: { ...asAdded, memberRef: did, joinedEpoch: epoch, muteUntil: 0 },
+    }));
+    await ann.flows.admitMembers(groupId, newcomers);
+  };
   const toBen = vi.spyOn(ben.flows, 'ingestGroupKey').mockImplementationOnce(async () => {
     const epoch = await ann.normalGroups.removeGroupMember(groupId, cat.did);
     await ann.flows.rotateGroupKeyAfterKick(groupId, epoch, cat.did);
   });
   const toCat = vi.spyOn(cat.flows, 'ingestGroupKey');
-  const asAdded = { groupId, role: 'member', status: 'active', source: 'owner-add' } as const;
-  const newcomers = added.map(({ did, epoch }) => ({
-    did,
-    membership: { ...asAdded, memberRef: did, joinedEpoch: epoch, muteUntil: 0 },
-  }));
-  await ann.flows.admitMembers(groupId, newcomers);
+  await add(ben.did, cat.did);
   expect(await ben.keysOf(groupId)).toEqual([4]);
   expect(toCat).toHaveBeenCalledTimes(0);
+  await add(cat.did);
+  expect(await cat.keysOf(groupId)).toEqual([5]);
   for (const spy of [toBen, toCat]) spy.mockRestore();
 });
 

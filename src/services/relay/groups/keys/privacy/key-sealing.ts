@@ -109,6 +109,10 @@ export function createKeySealing(
     // derived. That epoch is saved only after its key, so the key is then always found.
     const isJoinEpoch = await step(steppedEpochs(did, groupId, members));
     const held = await step(keysToGive(did, groupId, isOwner));
+    // A key that is newer than the list may have been made to keep out somebody who is still on it,
+    // so the list is read again.
+    const listed = Math.max(newest.epoch, ...members.map(({ joinedEpoch }) => joinedEpoch));
+    if (held.some(({ epoch }) => epoch > listed)) return seal(member, to, step);
     const active = members.filter(({ status }) => status === 'active');
     const isNew = ({ joinedEpoch }: PrivacyGroupMember) => joinedEpoch > newest.epoch;
     const recipients = active.filter((each) => isMeant(each, to, isNew));
@@ -128,12 +132,7 @@ export function createKeySealing(
 
     const derived = plans.flatMap((plan) => plan.derived);
     if (derived.length > 0) await step(putDerivedKeys(did, groupId, derived, isOwner));
-    // A key that is newer than the list may have been made to keep out somebody who is still on it.
-    // Whoever made it sends it to all others.
-    const listed = Math.max(newest.epoch, ...members.map(({ joinedEpoch }) => joinedEpoch));
-    const isListed = ({ epoch }: EpochKey) => epoch <= listed;
-    const safe = plans.map((plan) => ({ ...plan, give: plan.give.filter(isListed) }));
-    const envelopes = envelopesFor(safe, to);
+    const envelopes = envelopesFor(plans, to);
     const isSent = await publish(member, envelopes, to, step);
     if (isSent && to !== 'everybody') {
       const last = envelopes.reduce((a, b) => (a.epoch > b.epoch ? a : b));

@@ -289,8 +289,12 @@ test('whoever is removed while the owner answers them does not get the new key',
     await expect(remove(cat, groupId)).rejects.toMatchObject({ code: 'ERR_GROUP_KEY_OWED' });
     failing.clear();
   });
-  // Ann's phone sends it to the others once it has answered Cat.
-  await vi.waitFor(async () => expect(await ben.keysOf(groupId)).toContain(4));
+  // Ben gets it once Ann's phone looks for what it still has to send.
+  await vi.waitFor(async () => {
+    expect(await ann.keysOf(groupId)).toContain(4);
+    await ann.flows.keepPrivacyKeys(groupId);
+    expect(await ben.keysOf(groupId)).toContain(4);
+  });
   expect(await cat.keysOf(groupId)).toEqual([3]);
 });
 
