@@ -30,12 +30,15 @@ export function becomeOnlyTab(): Promise<void> {
         notice?.remove();
         resolve();
         // The tab holds the lock until it closes, or until this promise settles. Up to version 18,
-        // Safari leaves the lock to a page that is asleep. Chromium ends that page as soon as another
-        // one asks for the lock. If the lock were released there, too, both would be connected.
+        // Safari leaves the lock to a page that is asleep. Chromium ends that page when another one
+        // newly asks for the lock. If the lock were released there, too, both would be connected.
         return new Promise((release) => {
           if (!/Chrome/.test(navigator.userAgent)) sleep.signal.addEventListener('abort', release);
         });
       })
-      .catch(reject);
+      .catch((error) => {
+        // A page that is put to sleep starts anew when it is woken, so it has no failure to report.
+        if (!sleep.signal.aborted) reject(error);
+      });
   });
 }
