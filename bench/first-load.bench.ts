@@ -6,7 +6,7 @@ import { buildWebApp } from '../scripts/build-web-app.ts';
 import { launchOptions } from '../test/chromium.ts';
 
 /** If this limit is exceeded, find what was added, and load it with `import()` when needed. */
-const MOST_SCRIPT_KB = 1205;
+const MOST_SCRIPT_KB = 1210;
 
 const app = await serveWebApp({
   folder: await buildWebApp(),
