@@ -1,4 +1,4 @@
-import { test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { becomeOnlyTab } from './only-tab.web';
 
 // The app's bundler provides `require`, the test runner doesn't.
@@ -15,10 +15,15 @@ test('a page gets its turn, even if the browser has forgotten that it waits', as
   fallAsleep();
 });
 
-test('a page that is put to sleep waits for no lock, and in Safari keeps none', async () => {
+test('a page that is put to sleep waits for no lock, and only in Chromium keeps its own', async () => {
   asSafari();
   await becomeOnlyTab();
   void becomeOnlyTab();
   fallAsleep();
   await becomeOnlyTab();
+  fallAsleep();
+  // By the time another lock is granted, a released one is gone.
+  await navigator.locks.request('another', () => {});
+  const { held } = await navigator.locks.query();
+  expect(held?.map(({ name }) => name)).toContain('app');
 });

@@ -33,8 +33,9 @@ export function becomeOnlyTab(): Promise<void> {
           notice?.remove();
           resolve();
           // The tab holds the lock until it closes, or until this promise settles. Up to version 18,
-          // Safari leaves the lock to a page that is asleep. Chromium ends that page when another one
-          // newly asks for the lock. If the lock were released there, too, both would be connected.
+          // Safari leaves the lock to a page that is asleep, so that page has to release it. Chromium
+          // ends a sleeping page when another one newly asks for its lock, and so never wakes it
+          // beside that one. This only works if it keeps the lock.
           return new Promise((release) => {
             if (!/Chrome/.test(navigator.userAgent)) signal.addEventListener('abort', release);
           });
